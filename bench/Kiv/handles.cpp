@@ -1,0 +1,154 @@
+// What it costs to copy and drop a handle, and to take a step through a map, beside Boost. Prints
+// nanoseconds, the median of several runs, and how many times Boost's they are.
+#include <algorithm>
+#include <boost/intrusive/unordered_set.hpp>
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+#include <boost/smart_ptr/intrusive_ref_counter.hpp>
+#include <chrono>
+#include <cstdint>
+#include <cstdio>
+#include <numeric>
+#include <random>
+#include <vector>
+
+#include "Kiv/HashMap.h"
+
+namespace {
+
+constexpr int runs = 11;
+constexpr double leastSeconds = 0.01;
+
+using Key = std::uint32_t;
+struct Value {
+  std::uint64_t words[4] = {};
+};
+
+struct OurEntry : Kiv::ValueEntry<OurEntry, Key, Value> {
+  using ValueEntry::ValueEntry;
+};
+using OurMap = Kiv::HashMap<OurEntry, Key, Value>;
+
+template <class Counter>
+struct BoostEntry : boost::intrusive_ref_counter<BoostEntry<Counter>, Counter>,
+                    boost::intrusive::unordered_set_base_hook<> {
+  BoostEntry(Key itsKey, const Value& itsValue) : key(itsKey), value(itsValue) {}
+  virtual ~BoostEntry() = default;  // as ours
+
+  const Key key;
+  Value value;
+};
+using PlainEntry = BoostEntry<boost::thread_unsafe_counter>;
+using AtomicEntry = BoostEntry<boost::thread_safe_counter>;
+
+struct KeyOf {
+  using type = Key;
+  const Key& operator()(const PlainEntry& entry) const { return entry.key; }
+};
+using BoostSet = boost::intrusive::unordered_set<PlainEntry, boost::intrusive::key_of_value<KeyOf>,
+                                                 boost::intrusive::power_2_buckets<true>>;
+
+// Makes the compiler compute what it would otherwise leave out as unused.
+template <class T>
+void keep(const T& value) {
+  asm volatile("" : : "g"(&value) : "memory");
+}
+
+// Neither the order of the keys nor that of the objects in memory helps the processor.
+std::vector<Key> shuffledKeys(std::size_t count) {
+  std::vector<Key> keys(count);
+  std::iota(keys.begin(), keys.end(), 0);
+  std::shuffle(keys.begin(), keys.end(), std::mt19937(1));
+  return keys;
+}
+
+// Not inline, so that all callers run the same code.
+template <class Handle>
+[[gnu::noinline]] void copyAndDrop(const std::vector<Handle>& handles) {
+  for (const Handle& handle : handles) keep(Handle(handle));
+}
+
+// Nanoseconds for each of `count` objects that `work` goes through.
+template <class Work>
+double nanoseconds(std::size_t count, Work work) {
+  using Clock = std::chrono::steady_clock;
+  const auto begin = Clock::now();
+  std::chrono::duration<double> elapsed{};
+  std::size_t rounds = 0;
+  for (; elapsed.count() < leastSeconds; ++rounds) {
+    work();
+    elapsed = Clock::now() - begin;
+  }
+  return elapsed.count() * 1e9 / static_cast<double>(rounds * count);
+}
+
+double median(std::vector<double>& samples) {
+  std::nth_element(samples.begin(), samples.begin() + runs / 2, samples.end());
+  return samples[runs / 2];
+}
+
+// The two take turns, so that both see the same moods of the machine.
+template <class Ours, class Boosts>
+void compare(const char* what, std::size_t count, Ours ours, Boosts boosts) {
+  std::vector<double> our, boost;
+  for (int run = 0; run < runs; ++run) {
+    our.push_back(nanoseconds(count, ours));
+    boost.push_back(nanoseconds(count, boosts));
+  }
+  std::printf("%8zu  %-28s %8.2f %8.2f %7.2fx\n", count, what, median(our), median(boost),
+              median(our) / median(boost));
+}
+
+void compareHandles(std::size_t count) {
+  std::vector<Kiv::Ptr<OurEntry>> ours(count);
+  std::vector<boost::intrusive_ptr<PlainEntry>> plain(count);
+  std::vector<boost::intrusive_ptr<AtomicEntry>> atomic(count);
+  // In turns, so that all lie alike in memory.
+  for (const Key key : shuffledKeys(count)) {
+    ours[key] = Kiv::allocate<OurEntry>(key, Value());
+    plain[key] = new PlainEntry(key, Value());
+    atomic[key] = new AtomicEntry(key, Value());
+  }
+
+  compare(
+      "copy and drop, plain count", count, [&] { copyAndDrop(ours); }, [&] { copyAndDrop(plain); });
+  Kiv::VFPtrInterface::enableThreadSafePointers = true;
+  compare(
+      "copy and drop, atomic count", count, [&] { copyAndDrop(ours); },
+      [&] { copyAndDrop(atomic); });
+  Kiv::VFPtrInterface::enableThreadSafePointers = false;
+}
+
+// Both hold the entry on which they stand.
+void compareSteps(std::size_t count) {
+  OurMap ours;
+  std::vector<BoostSet::bucket_type> buckets(std::size_t{1} << ours.lgBuckets());
+  for (const Key key : shuffledKeys(count)) ours.newMember(Kiv::allocate<OurEntry>(key, Value()));
+  buckets.resize(std::size_t{1} << ours.lgBuckets());
+  BoostSet boosts(BoostSet::bucket_traits(buckets.data(), buckets.size()));
+  for (const Key key : shuffledKeys(count))
+    boosts.insert(*boost::intrusive_ptr(new PlainEntry(key, Value())).detach());
+
+  compare(
+      "step through a map", count,
+      [&] {
+        for (OurMap::IteratorConst i(&ours); i; ++i) keep(i->value);
+      },
+      [&] {
+        boost::intrusive_ptr<PlainEntry> current;
+        for (PlainEntry& entry : boosts) {
+          current = &entry;
+          keep(current->value);
+        }
+      });
+  boosts.clear_and_dispose([](PlainEntry* entry) { intrusive_ptr_release(entry); });
+}
+
+}  // namespace
+
+int main() {
+  std::printf(" objects  nanoseconds                      ours    Boost   ratio\n");
+  for (const std::size_t count : {1'000, 1'000'000}) {
+    compareHandles(count);
+    compareSteps(count);
+  }
+}

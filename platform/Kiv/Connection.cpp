@@ -1,0 +1,70 @@
+#include "Kiv/Connection.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "Kiv/ByteConnection.h"
+#include "Kiv/text.h"
+
+namespace Kiv {
+
+Connection::In::In(std::uint32_t size) : ring_(new char[size]), size_(size) {}
+
+void Connection::In::tooShort(std::uint32_t n) const {
+  throwRangeException(
+      format("input: expected %s bytes, found %s", valueToStrep(n), valueToStrep(readableBytes())));
+}
+
+void Connection::In::readAround(void* to, std::uint32_t n) const noexcept {
+  const std::uint32_t first = std::min(n, size_ - position_);
+  std::memcpy(to, ring_.get() + position_, first);
+  std::memcpy(static_cast<char*>(to) + first, ring_.get(), n - first);
+}
+
+std::span<char> Connection::In::space() {
+  if (const std::uint32_t unread = readableBytes(); unread + 1 == size_) {
+    if (size_ * 2 == 0) throwRangeException("input: more than 2147483647 unread bytes");
+    std::unique_ptr<char[]> wider(new char[std::size_t{size_} * 2]);
+    readAround(wider.get(), unread);
+    ring_ = std::move(wider);
+    size_ *= 2;
+    position_ = 0;
+    readLimit_ = unread;
+  }
+  const std::uint32_t end = readLimit_ < position_ ? position_ - 1 : size_ - (position_ == 0);
+  return {ring_.get() + readLimit_, end - readLimit_};
+}
+
+void Connection::In::arrivedIs(std::uint32_t bytes) noexcept {
+  readLimit_ = after(readLimit_, bytes);
+}
+
+void Connection::In::append(std::span<const char> bytes) {
+  while (!bytes.empty()) {
+    const std::span<char> to = space();
+    const std::size_t n = std::min(to.size(), bytes.size());
+    std::memcpy(to.data(), bytes.data(), n);
+    arrivedIs(static_cast<std::uint32_t>(n));
+    bytes = bytes.subspan(n);
+  }
+}
+
+// Half as much room again as is used: however long a backlog lasts, its bytes move seldom.
+void Connection::Out::grow(std::size_t n) {
+  const std::size_t used = end_ - begin_;
+  const std::size_t capacity = std::max<std::size_t>(4096, std::bit_ceil(used + used / 2 + n));
+  std::unique_ptr<char[]> wider(new char[capacity]);
+  if (used) std::memcpy(wider.get(), bytes_.get() + begin_, used);
+  bytes_ = std::move(wider);
+  capacity_ = capacity;
+  begin_ = 0;
+  end_ = used;
+}
+
+String ByteConnection::In::nextString() {
+  const std::uint32_t length = nextU32();
+  need(length);
+  return String::filled(length, [&](char* characters) { read(characters, length); });
+}
+
+}  // namespace Kiv

@@ -1,0 +1,77 @@
+#include "Kiv/Entity.h"
+
+#include <span>
+#include <utility>
+
+#include "Kiv/text.h"
+
+namespace Kiv {
+
+void Entity::zeroReferencesIs(bool) {
+  notifiees_.doVisit(
+      [](PtrInterface::NotifieeConst* notifiee, const void*) { notifiee->onZeroReferences(); });
+}
+
+void Entity::parentIs(const Ptr<Entity>& parent) {
+  parent_ = parent.get();
+  handleParent(parent);
+}
+
+String Entity::parentAttrName() const {
+  if (!parent_ || !parent_->fwkType()) return {};
+  const KivType& type = *parent_->fwkType();
+  for (const KivAttr& attribute : std::span(type.attributes, type.attributeCount))
+    if (attribute.id == parentAttrId_) return attribute.name;
+  return {};
+}
+
+Name Entity::fullName() const {
+  if (!parent_) return name();
+  const Name ownName = name();
+  const String place = parent_->fullName() + "/" + parentAttrName();
+  return ownName.empty() ? place : place + "/" + ownName;
+}
+
+// The notifier is counted unless the reference is weak. Weak notifiees that are on the list when
+// the notifier ends lose it then; see NotifieeList::deleteAll().
+
+Entity::NotifieeConst::~NotifieeConst() {
+  if (!notifier_) return;
+  if (isRegisteredNotifiee() && !kivMarkedForDeletion())
+    notifier_->notifieeList()->deleteMember(this);
+  if (!isWeakReference_) notifier_->referencesDec();
+}
+
+void Entity::NotifieeConst::isRegisteredNotifieeIs(bool registered) {
+  if (registered == isRegisteredNotifiee()) return;
+  PtrInterface::NotifieeConst::isRegisteredNotifieeIs(registered);
+  if (!notifier_) return;
+  if (registered)
+    notifier_->notifieeList()->newMember(this);
+  else
+    notifier_->notifieeList()->deleteMember(this);
+}
+
+void Entity::NotifieeConst::notifierIs(const Ptr<const PtrInterface>& notifier) {
+  const PtrInterface* next = observable(notifier.get());
+  if (next == notifier_) return;
+  const Ptr<const PtrInterface> old = notifier_;
+  const bool registered = isRegisteredNotifiee();
+  isRegisteredNotifieeIs(false);
+  if (!isWeakReference_) {
+    if (next) next->referencesInc();
+    if (notifier_) notifier_->referencesDec();
+  }
+  notifier_ = next;
+  isRegisteredNotifieeIs(registered);
+}
+
+void Entity::NotifieeConst::isWeakReferenceIs(bool weak) {
+  if (weak == std::exchange(isWeakReference_, weak) || !notifier_) return;
+  if (weak)
+    notifier_->referencesDec();
+  else
+    notifier_->referencesInc();
+}
+
+}  // namespace Kiv

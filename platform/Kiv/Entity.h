@@ -1,0 +1,75 @@
+#pragma once
+
+#include "Kiv/KivType.h"
+#include "Kiv/Notifiee.h"
+#include "Kiv/PtrInterface.h"
+#include "Kiv/String.h"
+
+namespace Kiv {
+
+/// An object of the shared data model: it has attributes, observers, and perhaps a parent that
+/// holds it. It belongs to one thread, with all its handles, unless VFPtrInterface says otherwise.
+class Entity : public PtrInterface {
+ public:
+  class NotifieeConst;
+
+  NotifieeList* notifieeList() const override { return &notifiees_; }
+  void zeroReferencesIs(bool) override;
+
+  /// Replaces the name silently, in a type that has one.
+  virtual void nameIsFromBackup(const Name&) {}
+  /// Empty for a type with another key, or none.
+  virtual Name name() const { return {}; }
+  virtual void handleParent(const Ptr<Entity>&) {}
+
+  Ptr<Entity> parent() const noexcept { return parent_; }
+  /// Called by the parent alone, for an entity that it takes in or lets go.
+  void parentIs(const Ptr<Entity>& parent);
+  /// The parent's attribute that holds or last held this entity.
+  AttributeId parentAttrId() const noexcept { return parentAttrId_; }
+  void parentAttrIdIs(AttributeId id) noexcept { parentAttrId_ = id; }
+  String parentAttrName() const;
+  /// The path from the topmost parent.
+  Name fullName() const;
+
+ protected:
+  Entity() noexcept = default;
+  ~Entity() override { notifiees_.deleteAll(); }
+
+ private:
+  static constexpr AttributeId noParentAttr = 136;
+
+  AttributeId parentAttrId_ = noParentAttr;
+  Entity* parent_ = nullptr;  // which holds this entity
+  mutable NotifieeList notifiees_;
+};
+
+/// Base of the observers of entities. Registered, it stands on the notifier's list.
+class Entity::NotifieeConst : public Tracked<Entity::NotifieeConst, PtrInterface::NotifieeConst> {
+ public:
+  static constexpr int itsLevel = 1;
+
+  ~NotifieeConst() override;
+
+  void isRegisteredNotifieeIs(bool registered) override;
+  /// An entity of another type than this notifiee observes counts as null.
+  void notifierIs(const Ptr<const PtrInterface>& notifier) override;
+  /// A weak notifiee doesn't keep its notifier alive.
+  void isWeakReferenceIs(bool weak);
+
+  /// The entity's level of inheritance up to which this notifiee has handlers. An entity's list may
+  /// also hold notifiees that know only its base.
+  int level() const noexcept { return level_; }
+
+ protected:
+  explicit NotifieeConst(int level, bool isVisitedFirst) noexcept
+      : Tracked(isVisitedFirst), level_(level) {}
+
+  /// The entity if it is of the type that this notifiee observes, or null.
+  virtual const Entity* observable(const PtrInterface* object) const = 0;
+
+ private:
+  const int level_;
+};
+
+}  // namespace Kiv

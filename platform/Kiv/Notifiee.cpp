@@ -1,0 +1,88 @@
+#include "Kiv/Notifiee.h"
+
+#include <algorithm>
+#include <exception>
+
+namespace Kiv {
+
+using NotifieeConst = PtrInterface::NotifieeConst;
+
+void NotifieeConst::hasNotificationActiveIs(bool active) {
+  if (active == hasNotificationActive()) return;
+  PtrInterface::hasNotificationActiveIs(active);
+  if (!active) {
+    bitIs(wasRegisteredBit, isRegisteredNotifiee_);
+    isRegisteredNotifieeIs(false);
+  } else if (bits_ & wasRegisteredBit) {
+    isRegisteredNotifieeIs(true);
+  }
+}
+
+// A visit in progress, on the stack of doVisit(). It calls the members from `next` to before `end`;
+// whoever changes the list moves both along, so that each of those members is called once and no
+// other one is.
+struct NotifieeList::Visit {
+  explicit Visit(const NotifieeList& visited)
+      : list(&visited), older(visited.newestVisit_), end(visited.members_->size()) {
+    visited.newestVisit_ = this;
+  }
+  ~Visit() {
+    if (list) list->newestVisit_ = older;
+  }
+
+  const NotifieeList* list;  // null once its members are gone, and perhaps the list itself
+  Visit* older;
+  std::size_t next = 0;
+  std::size_t end;
+};
+
+void NotifieeList::newMember(NotifieeConst* notifiee) {
+  if (!members_) members_ = std::make_unique<Members>();
+  if (!notifiee->isVisitedFirst()) return members_->push_back(notifiee);
+  members_->insert(members_->begin(), notifiee);
+  for (Visit* visit = newestVisit_; visit; visit = visit->older) {
+    ++visit->next;
+    ++visit->end;
+  }
+}
+
+void NotifieeList::deleteMember(NotifieeConst* notifiee) noexcept {
+  if (!members_) return;
+  const auto member = std::find(members_->begin(), members_->end(), notifiee);
+  if (member == members_->end()) return;
+  const auto index = static_cast<std::size_t>(member - members_->begin());
+  members_->erase(member);
+  if (members_->empty()) members_.reset();
+  for (Visit* visit = newestVisit_; visit; visit = visit->older) {
+    if (index < visit->next) --visit->next;
+    if (index < visit->end) --visit->end;
+  }
+}
+
+void NotifieeList::deleteAll() noexcept {
+  for (; newestVisit_; newestVisit_ = newestVisit_->older) {
+    newestVisit_->next = newestVisit_->end = 0;
+    newestVisit_->list = nullptr;
+  }
+  if (!members_) return;
+  for (NotifieeConst* notifiee : *members_)
+    if (notifiee->isWeakReference_) notifiee->notifier_ = nullptr;
+  members_.reset();
+}
+
+void NotifieeList::doVisit(Handler handler, const void* key) const {
+  if (!members_) return;
+  std::exception_ptr first;
+  for (Visit visit(*this); visit.next < visit.end;) {
+    const Ptr<NotifieeConst> notifiee = (*members_)[visit.next++];
+    try {
+      handler(notifiee.get(), key);
+    } catch (...) {
+      if (!first) first = std::current_exception();
+      notifiee->onNotificationException();
+    }
+  }
+  if (first) std::rethrow_exception(first);
+}
+
+}  // namespace Kiv

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+namespace Kiv {
+
+/// The process-wide switch of all counted handles. While it is off, as at start, counts change
+/// plainly and an object belongs to one thread; while it is on, they change atomically. Every
+/// operation reads it anew.
+struct VFPtrInterface {
+  static std::atomic<std::uint8_t> enableThreadSafePointers;
+};
+
+/// The 32-bit word that counts the handles on an object and carries its flags. Counting adds to and
+/// subtracts from the whole word, so it never touches the flags.
+class ReferenceWord {
+ public:
+  static constexpr std::uint32_t countMask = 0x5fffffff;
+  static constexpr std::uint32_t notificationActive = 0x20000000;
+  static constexpr std::uint32_t markedForDeletion = 0x80000000;
+
+  std::uint32_t count() const noexcept { return word() & countMask; }
+  void increment() noexcept {
+    if (isShared())
+      std::atomic_ref(word_).fetch_add(1);
+    else
+      ++word_;
+  }
+  /// Returns the count that is left.
+  std::uint32_t decrement() noexcept {
+    if (isShared()) return (std::atomic_ref(word_).fetch_sub(1) - 1) & countMask;
+    return --word_ & countMask;
+  }
+
+  bool has(std::uint32_t flag) const noexcept { return word() & flag; }
+  /// Loses no count that another thread changes meanwhile.
+  void flagIs(std::uint32_t flag, bool on) noexcept {
+    if (!isShared())
+      word_ = on ? word_ | flag : word_ & ~flag;
+    else if (on)
+      std::atomic_ref(word_).fetch_or(flag);
+    else
+      std::atomic_ref(word_).fetch_and(~flag);
+  }
+
+ private:
+  static bool isShared() noexcept {
+    return VFPtrInterface::enableThreadSafePointers.load(std::memory_order_relaxed);
+  }
+  std::uint32_t word() const noexcept {
+    return std::atomic_ref(const_cast<std::uint32_t&>(word_)).load();
+  }
+
+  std::uint32_t word_ = 1;
+};
+
+}  // namespace Kiv

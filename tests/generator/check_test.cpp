@@ -1,0 +1,255 @@
+#include "generator/check.h"
+
+#include <gmock/gmock.h>
+
+#include <sstream>
+
+#include "generator/parse.h"
+
+namespace schema {
+namespace {
+
+/// What is wrong with a schema file called "a" that knows two types of other libraries.
+std::string errorsOf(const std::string& text) {
+  Schema schema;
+  Errors errors;
+  parse("imported",
+        "import value Net::Address small key ipAddress\n"
+        "import value Net::Port small 1..99\n",
+        schema, errors);
+  parse("a", text, schema, errors);
+  check(schema, errors);
+  return errors.text();
+}
+
+struct Mistake {
+  const char* name;
+  std::string schema;
+  std::string errors;
+};
+
+void PrintTo(const Mistake& mistake, std::ostream* out) { *out << mistake.name; }
+
+class MistakeTest : public testing::TestWithParam<Mistake> {};
+
+TEST_P(MistakeTest, isReported) { EXPECT_EQ(errorsOf(GetParam().schema), GetParam().errors); }
+
+std::string mistakeName(const testing::TestParamInfo<Mistake>& info) { return info.param.name; }
+
+const Mistake mistakes[] = {
+    {"wordsOfAType",
+     "entty N::A\n"
+     "  x U8\n"
+     "entity N::B placable\n"
+     "value N::C packed big\n"
+     "  x U8\n",
+     "a:1:1: error: expected 'entity', 'base', 'value', 'enum' or 'import'\n"
+     "a:3:13: error: 'placable' has no meaning here\n"
+     "a:4:19: error: 'big' is no number\n"},
+
+    {"wordsOfAnAttribute",
+     "entity N::A\n"
+     "  a\n"
+     "  b childrn A by k\n"
+     "  c map Net::Address\n"
+     "  d function(x U8\n"
+     "  e constant U8\n",
+     "a:2:4: error: expected a type\n"
+     "a:3:13: error: 'A' has no meaning here\n"
+     "a:4:21: error: expected 'by'\n"
+     "a:5:18: error: expected ','\n"
+     "a:6:16: error: expected '='\n"},
+
+    {"unknownTypes",
+     "entity N::A : N::Gone\n"
+     "  a Gone\n"
+     "  b map Gone -> U8\n"
+     "  c function(x Gone) -> U8\n",
+     "a:1:15: error: there is no type 'N::Gone'\n"
+     "a:2:5: error: there is no type 'Gone'\n"
+     "a:3:9: error: there is no type 'Gone'\n"
+     "a:4:16: error: there is no type 'Gone'\n"},
+
+    {"duplicates",
+     "entity N::A\n"
+     "  a U8\n"
+     "  a bool\n"
+     "  fullName U8\n"
+     "value N::A\n"
+     "  a U8\n"
+     "enum N::E\n"
+     "  x y x\n",
+     "a:3:3: error: there is already a 'a'\n"
+     "a:2:3: note: 'a' is here\n"
+     "a:4:3: error: there is already a 'fullName'\n"
+     "a:5:7: error: type 'N::A' is declared twice\n"
+     "a:1:8: note: the first one is here\n"
+     "a:8:7: error: there is already a 'x'\n"
+     "a:8:3: note: 'x' is here\n"},
+
+    {"names",
+     "entity N::A\n"
+     "  vni U8\n"
+     "  vniIs U8\n"
+     "  kivWord U8\n"
+     "  default U8\n"
+     "  notifieeList U8\n"
+     "  Big U8\n"
+     "  f function(int U8)\n"
+     "value N::small\n"
+     "  x U8\n"
+     "value Alone\n"
+     "  x U8\n",
+     "a:3:3: error: 'vniIs' and 'vni' would both have a member 'vniIs'\n"
+     "a:2:3: note: 'vni' is here\n"
+     "a:4:3: error: the name 'kivWord' is reserved\n"
+     "a:5:3: error: the name 'default' is reserved\n"
+     "a:6:3: error: the name 'notifieeList' is reserved\n"
+     "a:7:3: error: an attribute's name starts with a small letter\n"
+     "a:8:3: error: 'int' can't be the name of an argument\n"
+     "a:9:7: error: a type's name starts with a capital letter\n"
+     "a:11:7: error: 'Alone' needs a namespace\n"},
+
+    {"keys",
+     "entity N::A\n"
+     "  k key Net::Address\n"
+     "value N::V\n"
+     "  x double\n"
+     "entity N::B placeable\n"
+     "  a children A by x\n"
+     "  b map V by k\n"
+     "  c map V by x\n"
+     "  d set Net::Port\n"
+     "  e child A\n"
+     "  k key U8\n"
+     "  l key U8\n",
+     "a:5:8: error: only an entity whose key is its name can be 'placeable'\n"
+     "a:6:14: error: 'x' isn't the key of 'N::A'\n"
+     "a:7:9: error: 'N::V' has no field 'k'\n"
+     "a:8:9: error: 'double' can't be a key: it needs a hash and an order\n"
+     "a:9:9: error: 'Net::Port' can't be a key: it needs a hash and an order\n"
+     "a:10:11: error: 'N::A' isn't created from a name alone\n"
+     "a:12:3: error: 'l' is a second key\n"
+     "a:11:3: note: the first one is here\n"},
+
+    {"entitiesAndValues",
+     "base N::B\n"
+     "value N::V\n"
+     "  x U8\n"
+     "entity N::A\n"
+     "  a children V by x\n"
+     "  b reference V\n"
+     "  c A\n"
+     "  d child B\n"
+     "value N::W\n"
+     "  a reference A\n"
+     "  b map Net::Address -> U8\n",
+     "a:5:14: error: 'V' is no entity\n"
+     "a:6:15: error: 'V' is no entity\n"
+     "a:7:5: error: 'A' is an entity: attributes hold it as a 'child', a 'reference' or a "
+     "'pointer'\n"
+     "a:8:11: error: 'B' is a base and can't be created\n"
+     "a:10:3: error: a value holds only plain values and sets of them\n"
+     "a:11:3: error: a value holds only plain values and sets of them\n"},
+
+    {"defaults",
+     "entity N::A\n"
+     "  a U8 = 256\n"
+     "  b bool = 1\n"
+     "  c Net::Address = 1.2.3.256\n"
+     "  d Net::Port = 0\n"
+     "  e constant E = z\n"
+     "  f Kiv::String = text\n"
+     "enum N::E\n"
+     "  x y\n",
+     "a:2:3: error: '256' is no 'U8'\n"
+     "a:3:3: error: '1' is no 'bool'\n"
+     "a:4:3: error: '1.2.3.256' is no 'Net::Address'\n"
+     "a:5:3: error: '0' is no 'Net::Port'\n"
+     "a:6:3: error: 'z' is no 'N::E'\n"
+     "a:7:3: error: 'text' is no 'Kiv::String'\n"},
+
+    {"wordsThatDontFit",
+     "entity N::A\n"
+     "  a counter bool\n"
+     "  b map Net::Address -> U8 in pieces\n"
+     "  c virtual U8\n"
+     "  d argument set Net::Address\n"
+     "  e settable argument U8\n"
+     "  f table V by k\n"
+     "value N::V\n"
+     "  k Net::Address\n",
+     "a:2:13: error: only integers can be a 'counter'\n"
+     "a:3:25: error: only a 'Kiv::String' can travel 'in pieces'\n"
+     "a:4:3: error: only functions and pointers can be 'virtual'\n"
+     "a:5:3: error: the constructor takes only values and references\n"
+     "a:6:3: error: what an entity is created with can't be 'settable'\n"
+     "a:7:11: error: a value in shared memory must be 'packed'\n"},
+
+    {"values",
+     "value N::V ordered bare\n"
+     "  a W\n"
+     "  b set Net::Address\n"
+     "value N::W\n"
+     "  v V\n"
+     "value N::P packed 8\n"
+     "  a Kiv::String\n"
+     "value N::Empty\n",
+     "a:1:7: error: 'N::V' holds itself\n"
+     "a:1:7: error: only a value with one field can be 'bare'\n"
+     "a:2:3: error: 'a' has no order: write 'ordered by hand'\n"
+     "a:3:3: error: 'b' has no order: write 'ordered by hand'\n"
+     "a:4:7: error: 'N::W' holds itself\n"
+     "a:7:3: error: a 'packed' value holds only numbers\n"
+     "a:8:7: error: 'N::Empty' is empty\n"},
+
+    {"bases",
+     "entity N::A : N::B(r = null)\n"
+     "base N::B\n"
+     "  r argument reference B\n"
+     "entity N::C : N::A\n"
+     "entity N::D : N::B(x = null)\n",
+     "a:1:15: error: 'N::B' must stand before what derives from it\n"
+     "a:4:15: error: 'N::A' is no 'base'\n"
+     "a:5:8: error: an entity that is created can't take 'r': say '(r = null)' behind its base\n"
+     "a:5:15: error: 'N::B' has no argument 'x'\n"},
+};
+
+INSTANTIATE_TEST_SUITE_P(, MistakeTest, testing::ValuesIn(mistakes), mistakeName);
+
+TEST(RoomTest, endsWithTheNumbersAndTheDirtyBits) {
+  std::ostringstream schema;
+  schema << "entity N::A\n";
+  for (int i = 1; i <= 32; ++i) schema << "  streamed" << i << " U8\n";
+  for (int i = 33; i <= 127; ++i) schema << "  constant" << i << " constant U8 = 0\n";
+  EXPECT_EQ(errorsOf(schema.str()),
+            "a:33:3: error: no dirty bit is left for this attribute\n"
+            "a:128:3: error: a type has room for 126 attributes\n");
+}
+
+TEST(ReleasedTest, numbersStay) {
+  Schema schema;
+  Errors errors;
+  parse("a",
+        "entity N::A\n"
+        "  moved U8\n"
+        "  stays bool\n"
+        "  fresh U8\n",
+        schema, errors);
+  check(schema, errors);
+  checkReleased(schema, "released",
+                "N::A 0x0082ffff\n"
+                "N::A gone 258 0xb80003ff\n"
+                "N::A stays 259 0xb80003ff\n"
+                "N::A moved 260 0xb80003ff\n",
+                errors);
+  EXPECT_EQ(errors.text(),
+            "a:2:3: error: this would be 'N::A moved 258 0xb80003ff', but other processes rely on "
+            "the released one\n"
+            "released:4:1: note: 'N::A moved 260 0xb80003ff'\n"
+            "a:4:3: error: this is new: add the line 'N::A fresh 260 0xb80003ff' to released\n"
+            "released:2:1: error: 'N::A gone' is in no schema, but other processes rely on it\n");
+}
+
+}  // namespace
+}  // namespace schema
