@@ -17,7 +17,7 @@ EthAddr::EthAddr(const Kiv::String& text) {
     const auto [behind, error] = std::from_chars(at, at + 2, octets[i], 16);
     isAddress = error == std::errc() && behind == at + 2 && *behind == (i == 5 ? '\0' : ':');
   }
-  if (!isAddress) throwExpected("a MAC address", text);
+  if (!isAddress) Kiv::throwExpected("a MAC address", text.view());
   *this = EthAddr(octets);
 }
 

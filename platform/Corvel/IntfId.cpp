@@ -79,7 +79,7 @@ std::atomic<std::uint32_t> refused = 0;
 
 IntfId::IntfId(const Kiv::String& name) : Number(pack(name.view())) {
   if (unpack(value()) != name.view())
-    throwExpected("an interface name that fits into 8 bytes", name);
+    Kiv::throwExpected("an interface name that fits into 8 bytes", name.view());
 }
 
 IntfId::IntfId(Kiv::NboAttrLog::In* in, Kiv::StreamBogon bogon) : Number(in, bogon) {

@@ -12,7 +12,8 @@ namespace {
 
 void parse(int family, const Kiv::String& text, void* octets, const char* expected) {
   const bool isWhole = std::strlen(text.characters()) == text.length();
-  if (!isWhole || inet_pton(family, text.characters(), octets) != 1) throwExpected(expected, text);
+  if (!isWhole || inet_pton(family, text.characters(), octets) != 1)
+    Kiv::throwExpected(expected, text.view());
 }
 
 Kiv::String print(int family, const void* octets) {

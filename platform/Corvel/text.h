@@ -32,7 +32,4 @@ std::ostream& operator<<(std::ostream& out, const T& value) {
   return out << static_cast<typename T::WrittenLike>(value);
 }
 
-/// The error of a text that is no value of the type.
-[[noreturn]] void throwExpected(const char* expected, const Kiv::String& found);
-
 }  // namespace Corvel

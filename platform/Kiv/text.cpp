@@ -9,12 +9,6 @@ namespace {
 
 constexpr std::string_view hexDigits = "0123456789abcdef";
 
-[[noreturn]] void throwExpected(std::string_view expected, std::string_view found) {
-  constexpr std::size_t shown = 40;
-  throwRangeException(
-      format("expected %s, found \"%s\"", String(expected), String(found.substr(0, shown))));
-}
-
 template <class T, class... Format>
 String digits(T value, Format... form) {
   char text[32];
@@ -52,6 +46,12 @@ bool startsWith(String::IteratorConst& cursor, const String::IteratorConst& end,
 }
 
 }  // namespace
+
+void throwExpected(std::string_view expected, std::string_view found) {
+  constexpr std::size_t shown = 40;
+  throwRangeException(
+      format("expected %s, found \"%s\"", String(expected), String(found.substr(0, shown))));
+}
 
 String format(std::string_view pattern, std::initializer_list<String> texts) {
   std::string whole;

@@ -62,6 +62,8 @@ void needString(String::IteratorConst& cursor, const String::IteratorConst& end,
 /// Raises a range error unless the cursor stands at the end of the text.
 void strepToValueEnd(const String& text, const String::IteratorConst& cursor);
 
+/// The range error of a text that is no value of the type that was expected.
+[[noreturn]] void throwExpected(std::string_view expected, std::string_view found);
 /// Raises the error again, with the name of the attribute whose text it is about.
 [[noreturn]] void rethrowFromDeserializeAttr(const RangeException& error, const char* attrName);
 
