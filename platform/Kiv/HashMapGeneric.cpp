@@ -9,10 +9,9 @@ namespace Kiv {
 // Invariants:
 // 1. An entry lies in the bucket that the top lgBuckets bits of its bit-reversed hash name.
 // 2. Each chain ascends by bit-reversed hash, entries of equal hash by key. With 1, all entries
-// make
-//    one ascending sequence, whatever the number of buckets and the order of insertion. So a walk
-//    that pauses at a key finds its place again after the table has grown, and each key, also a
-//    removed one, has one place.
+//    make one ascending sequence, whatever the number of buckets and the order of insertion. So a
+//    walk that pauses at a key finds its place again after the table has grown, and each key, also
+//    a removed one, has one place.
 // 3. Each entry is held once: by its bucket, or by the entry before it.
 //
 // Keys that are different but neither of which is less than the other stand in any order.

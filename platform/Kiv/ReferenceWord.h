@@ -6,8 +6,8 @@
 namespace Kiv {
 
 /// The process-wide switch of all counted handles. While it is off, as at start, counts change
-/// plainly and an object belongs to one thread; while it is on, they change atomically. Every
-/// operation reads it anew.
+/// plainly and only one thread may use objects and texts: threads that share no others still share
+/// the empty text. While it is on, counts change atomically. Every operation reads it anew.
 struct VFPtrInterface {
   static std::atomic<std::uint8_t> enableThreadSafePointers;
 };
@@ -21,17 +21,9 @@ class ReferenceWord {
   static constexpr std::uint32_t markedForDeletion = 0x80000000;
 
   std::uint32_t count() const noexcept { return word() & countMask; }
-  void increment() noexcept {
-    if (isShared())
-      std::atomic_ref(word_).fetch_add(1);
-    else
-      ++word_;
-  }
+  void increment() noexcept { add(1); }
   /// Returns the count that is left.
-  std::uint32_t decrement() noexcept {
-    if (isShared()) return (std::atomic_ref(word_).fetch_sub(1) - 1) & countMask;
-    return --word_ & countMask;
-  }
+  std::uint32_t decrement() noexcept { return add(-1) & countMask; }
 
   bool has(std::uint32_t flag) const noexcept { return word() & flag; }
   /// Loses no count that another thread changes meanwhile.
@@ -47,6 +39,9 @@ class ReferenceWord {
  private:
   static bool isShared() noexcept {
     return VFPtrInterface::enableThreadSafePointers.load(std::memory_order_relaxed);
+  }
+  std::uint32_t add(int change) noexcept {
+    return isShared() ? std::atomic_ref(word_).fetch_add(change) + change : word_ += change;
   }
   std::uint32_t word() const noexcept {
     return std::atomic_ref(const_cast<std::uint32_t&>(word_)).load();
