@@ -111,6 +111,22 @@ class HashMap : public HashMapGeneric {
   }
 };
 
+// For those who walk a map without an iterator of its type.
+
+/// The entry with this key or, without one, that which follows its place. For null the first one.
+template <class Entry, class Key, class Value>
+PtrInterface* fromKey(const HashMap<Entry, Key, Value>& map, const Key* key) {
+  std::int32_t bucket;
+  return key ? map.startAtHash(key, rhash2(*key), &bucket) : map.findNextG(nullptr, &bucket);
+}
+/// The entry that follows the place of this key.
+template <class Entry, class Key, class Value>
+PtrInterface* behindKey(const HashMap<Entry, Key, Value>& map, const Key& key) {
+  PtrInterface* entry = fromKey(map, &key);
+  const bool isFound = entry && static_cast<Entry*>(entry)->mapKey() == key;
+  return isFound ? map.findNextG(entry, nullptr) : entry;
+}
+
 /// Walks a map and survives every change of it: an entry that leaves the map while the iterator
 /// stands on it stays valid until the next step, which goes on behind its place. An entry that is
 /// added is met if it lies ahead. The map must outlive the iterator.
@@ -170,7 +186,7 @@ class HashMap<Entry, Key, Value>::IteratorConst {
 template <class Entry, class Key, class Value>
 class HashMap<Entry, Key, Value>::Iterator : public IteratorConst {
  public:
-  explicit Iterator(HashMap* map) : IteratorConst(map) {}
+  explicit Iterator(const HashMap* map) : IteratorConst(map) {}
 };
 
 }  // namespace Kiv

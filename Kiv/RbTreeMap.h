@@ -122,6 +122,18 @@ class RbTreeMap : public RbTreeMapGeneric {
   }
 };
 
+// The counterparts of those for a HashMap.
+
+template <class Node, class Key, class Value>
+PtrInterface* fromKey(const RbTreeMap<Node, Key, Value>& map, const Key* key) {
+  using Iterator = typename RbTreeMap<Node, Key, Value>::IteratorConst;
+  return (key ? Iterator(&map, *key) : Iterator(&map)).get();
+}
+template <class Node, class Key, class Value>
+PtrInterface* behindKey(const RbTreeMap<Node, Key, Value>& map, const Key& key) {
+  return map.findNext(key);
+}
+
 /// Walks a map in ascending order and survives every change of it: a node that leaves the map while
 /// the iterator stands on it stays valid until the next step, which goes on behind its key. The map
 /// must outlive the iterator.
@@ -170,7 +182,7 @@ class RbTreeMap<Node, Key, Value>::IteratorConst : public BaseIteratorConst<Node
 template <class Node, class Key, class Value>
 class RbTreeMap<Node, Key, Value>::Iterator : public IteratorConst {
  public:
-  explicit Iterator(RbTreeMap* map) : IteratorConst(map) {}
+  explicit Iterator(const RbTreeMap* map) : IteratorConst(map) {}
 };
 
 }  // namespace Kiv

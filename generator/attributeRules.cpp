@@ -52,6 +52,12 @@ bool checkMeaning(const Attribute& attribute, Errors& errors) {
   return false;
 }
 
+/// Parents give a child its key first, and then no more than one argument.
+bool isMadeFromKey(const Type& child) {
+  const std::vector<Argument>& arguments = child.constructorArguments;
+  return arguments.size() <= 2 && arguments.front().name == child.key->name;
+}
+
 void checkKey(const Attribute& attribute, Errors& errors) {
   const Type& type = *attribute.type;
   const Position& where = attribute.type.position;
@@ -62,6 +68,8 @@ void checkKey(const Attribute& attribute, Errors& errors) {
     errors.add(where, attribute.kind == Kind::childMap
                           ? quoted(attribute.keyField) + " isn't the key of " + quoted(type.name)
                           : quoted(type.name) + " has no field " + quoted(attribute.keyField));
+  } else if (attribute.kind == Kind::childMap && !isMadeFromKey(type)) {
+    errors.add(where, quoted(type.name) + " isn't created from its key and one argument at most");
   } else if (attribute.key && !attribute.key->canBeKey) {
     errors.add(where,
                quoted(attribute.key->name) + " can't be a key: it needs a hash and an order");

@@ -130,6 +130,14 @@ std::uint32_t kindWord(const Type& type) {
   return 0x008200ff | (isDirectory ? index : 0xff) << 8;
 }
 
+bool isInMap(const Schema& schema, const Type& type) {
+  return std::ranges::any_of(schema.types, [&](const Type& owner) {
+    return std::ranges::any_of(owner.attributes, [&](const Attribute& attribute) {
+      return attribute.kind == Kind::childMap && attribute.type.type == &type;
+    });
+  });
+}
+
 }  // namespace
 
 void complete(Schema& schema) {
@@ -147,6 +155,7 @@ void complete(Schema& schema) {
       attribute.flags = flags(type, attribute);
     }
     type.kindWord = kindWord(type);
+    type.isInMap = isInMap(schema, type);
   }
 }
 

@@ -1,28 +1,42 @@
+#include <filesystem>
 #include <fstream>
 #include <iostream>
 #include <iterator>
 
 #include "generator/check.h"
+#include "generator/emit/emit.h"
 #include "generator/parse.h"
 #include "generator/records.h"
 
 namespace {
 
-constexpr const char* usage =
-    "usage: generator records RELEASED SCHEMA...\n"
-    "Checks the schemas against the list of released numbers, and prints their type records.\n";
+constexpr const char* usage = R"(usage:
+  generator records RELEASED SCHEMA...
+    Checks the schemas against the list of released numbers, and prints their type records.
+  generator emit FOLDER SCHEMA...
+    Writes the C++ code of the schemas' types into the folder. A file that wouldn't change isn't
+    touched.
+)";
 
-std::string content(const std::string& file) {
+std::string content(const std::filesystem::path& file) {
   std::ifstream in(file, std::ios::binary);
-  if (!in) throw std::runtime_error("can't read " + file);
+  if (!in) throw std::runtime_error("can't read " + file.string());
   return {std::istreambuf_iterator<char>(in), {}};
+}
+
+void write(const std::filesystem::path& file, const std::string& text) {
+  if (exists(file) && content(file) == text) return;
+  create_directories(file.parent_path());
+  std::ofstream out(file, std::ios::binary);
+  if (!(out << text).flush()) throw std::runtime_error("can't write " + file.string());
 }
 
 }  // namespace
 
 int main(int argc, char** argv) try {
   const std::vector<std::string> arguments(argv + 1, argv + argc);
-  if (arguments.size() < 3 || arguments[0] != "records") {
+  const std::string command = arguments.empty() ? "" : arguments[0];
+  if (arguments.size() < 3 || (command != "records" && command != "emit")) {
     std::cerr << usage;
     return 2;
   }
@@ -31,13 +45,16 @@ int main(int argc, char** argv) try {
   for (std::size_t i = 2; i != arguments.size(); ++i)
     schema::parse(arguments[i], content(arguments[i]), schema, errors);
   schema::check(schema, errors);
-  if (errors.empty())  // else the numbers mean nothing
+  if (errors.empty() && command == "records")  // else the numbers mean nothing
     schema::checkReleased(schema, arguments[1], content(arguments[1]), errors);
   if (!errors.empty()) {
     std::cerr << errors.text();
     return 1;
   }
-  std::cout << schema::records(schema);
+  if (command == "records")
+    std::cout << schema::records(schema);
+  else
+    for (const auto& [file, text] : schema::emit(schema)) write(arguments[1] + '/' + file, text);
 } catch (const std::exception& error) {
   std::cerr << "generator: " << error.what() << '\n';
   return 1;

@@ -117,6 +117,7 @@ struct Type {
 
   // What follows.
   const Type* scope = nullptr;  // the class in which it is nested
+  bool isInMap = false;         // some entity has a map of these
   int level = 0;                // 0 for values, 1 for Kiv::Entity, 2 for what derives from it
   std::uint32_t kindWord = 0;
   const Attribute* key = nullptr;  // of an entity

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cctype>
 #include <map>
 
@@ -24,6 +25,10 @@ constexpr std::string_view entityMembers =
     "maybeDelete nameIsFromBackup notificationException notifieeList parentAttrId "
     "parentAttrIdIs reconstruct references saveConstructParams zeroReferences "
     "zeroReferencesIs ";
+
+/// How the names of what each class declares in itself start.
+constexpr std::string_view classMembers[] = {"Attribute", "EntriesOf", "GenericNotifiee", "Kiv",
+                                             "Notifiee"};
 
 bool contains(std::string_view words, const std::string& word) {
   return words.find(' ' + word + ' ') != words.npos;
@@ -68,7 +73,7 @@ void checkTypeName(const Type& type, Errors& errors) {
     errors.add(type.position, quoted(type.name) + " needs a namespace");
   else if (!isIdentifier(name) || !std::isupper(static_cast<unsigned char>(name[0])))
     errors.add(type.position, "a type's name starts with a capital letter");
-  else if (type.scope && (name.starts_with("Kiv") || name.starts_with("Notifiee")))
+  else if (std::ranges::any_of(classMembers, [&](auto start) { return name.starts_with(start); }))
     errors.add(type.position,
                quoted(std::string(name)) + " is a name that every class needs itself");
 }

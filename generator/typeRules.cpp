@@ -63,9 +63,34 @@ bool holds(const Type& part, const Type& whole, std::set<const Type*>& seen) {
   });
 }
 
+/// Whether the header of this type includes that of `first`, at any depth.
+bool includes(const Type& type, const Type& first, std::set<const Type*>& seen) {
+  if (!seen.insert(&type).second) return false;
+  const auto leadsThere = [&](const TypeName& name) {
+    if (!name || name->isImported) return false;
+    const bool isThere = name->header == first.header && type.header != first.header;
+    return isThere || includes(*name, first, seen);
+  };
+  return leadsThere(type.base) || std::ranges::any_of(type.attributes, [&](const Attribute& each) {
+           return leadsThere(each.type) || leadsThere(each.key) ||
+                  std::ranges::any_of(each.arguments, leadsThere, &Argument::type);
+         });
+}
+
+void checkHeader(const Type& type, Errors& errors) {
+  std::set<const Type*> seen;
+  if (includes(type, type, seen))
+    errors.add(type.position, quoted(type.name) +
+                                  " mentions a type that mentions it, directly or through others: "
+                                  "C++ can't declare them");
+}
+
 void checkFields(const Type& type, Errors& errors) {
   std::set<const Type*> seen;
-  if (holds(type, type, seen)) errors.add(type.position, quoted(type.name) + " holds itself");
+  if (holds(type, type, seen))
+    errors.add(type.position, quoted(type.name) + " holds itself");
+  else
+    checkHeader(type, errors);
   if (type.isBare && std::ranges::count_if(type.attributes, &Attribute::isStored) != 1)
     errors.add(type.position, "only a value with one field can be 'bare'");
   for (const Attribute& field : type.attributes) {
@@ -87,6 +112,7 @@ void checkType(const Type& type, Errors& errors) {
     return checkFields(type, errors);
   }
   if (type.base) checkBase(type, errors);
+  checkHeader(type, errors);
   checkKeys(type, errors);
   checkRoom(type, errors);
 }

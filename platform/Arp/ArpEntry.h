@@ -26,7 +26,7 @@ class ArpEntry : public Corvel::Record<ArpEntry> {
         isLearned_(in->nextbool()),
         isStale_(in->nextbool()) {}
 
-  constexpr Corvel::IpAddr ipAddr() const noexcept { return ipAddr_; }
+  constexpr const Corvel::IpAddr& ipAddr() const noexcept { return ipAddr_; }
   constexpr const Corvel::EthAddr& ethAddr() const noexcept { return ethAddr_; }
   /// From the network, not configured.
   constexpr bool isLearned() const noexcept { return isLearned_; }

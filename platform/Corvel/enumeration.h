@@ -12,11 +12,28 @@ namespace Corvel {
 
 /// An enumeration whose type record `kivTypeOf(E)` gives. Its namespace takes over the functions
 /// below:
-///     using Corvel::operator<<, Corvel::sequenceToValue, Corvel::valueToStrep;
+///     using Corvel::operator<<, Corvel::sequenceToValue, Corvel::stringValue, Corvel::valueToStrep;
 template <class E>
 concept Enumeration = std::is_enum_v<E> && requires(E value) {
   { kivTypeOf(value) } -> std::same_as<const Kiv::KivType&>;
 };
+
+/// The enumerator with this number; a range error if there is none.
+template <Enumeration E>
+E instance(unsigned int number) {
+  return static_cast<E>(Kiv::EnumType<unsigned int>::instance(number, kivTypeOf(E())));
+}
+template <Enumeration E>
+E instance(const Kiv::String& name) {
+  return static_cast<E>(Kiv::EnumType<unsigned int>::instance(name.characters(), kivTypeOf(E())));
+}
+
+/// The enumerator's name.
+template <Enumeration E>
+Kiv::String stringValue(E value) {
+  return Kiv::EnumType<unsigned int>::stringValue(static_cast<unsigned int>(value),
+                                                  kivTypeOf(value));
+}
 
 template <Enumeration E>
 Kiv::String valueToStrep(E value) {
@@ -59,6 +76,8 @@ constexpr Kiv::KivType enumerationType(const char* name, const Kiv::KivAttr (&en
   record.attributes = enumerators;
   record.attributeCount = n;
   record.kind = 0x0011ffff;
+  record.fromPtrInterface = Kiv::GenericIfImpl::GenericIfEnum<unsigned int>::fromVoidPointer;
+  record.fromStrRep = Kiv::GenericIfImpl::GenericIfEnum<unsigned int>::fromStrRep;
   return record;
 }
 

@@ -53,10 +53,14 @@ void Connection::In::append(std::span<const char> bytes) {
 void Connection::Out::grow(std::size_t n) {
   const std::size_t used = end_ - begin_;
   const std::size_t capacity = std::max<std::size_t>(4096, std::bit_ceil(used + used / 2 + n));
-  std::unique_ptr<char[]> wider(new char[capacity]);
-  if (used) std::memcpy(wider.get(), bytes_.get() + begin_, used);
-  bytes_ = std::move(wider);
-  capacity_ = capacity;
+  if (capacity <= capacity_) {
+    std::memmove(bytes_.get(), bytes_.get() + begin_, used);
+  } else {
+    std::unique_ptr<char[]> wider(new char[capacity]);
+    if (used) std::memcpy(wider.get(), bytes_.get() + begin_, used);
+    bytes_ = std::move(wider);
+    capacity_ = capacity;
+  }
   begin_ = 0;
   end_ = used;
 }

@@ -74,7 +74,7 @@ class Connection::In : public Connection {
   std::uint32_t readLimit_ = 0;
 };
 
-/// Bytes to be sent. The memory grows as needed and is used anew once all is sent.
+/// Bytes to be sent. The memory grows as needed and is used again for what was sent.
 class Connection::Out : public Connection {
  public:
   void write(const void* from, std::size_t n) {
@@ -84,13 +84,19 @@ class Connection::Out : public Connection {
   }
 
   std::span<const char> unsent() const noexcept { return {bytes_.get() + begin_, end_ - begin_}; }
+  /// Replaces bytes that were written and not sent yet; `position` counts from the first of them.
+  void overwrite(std::size_t position, const void* from, std::size_t n) noexcept {
+    std::memcpy(bytes_.get() + begin_ + position, from, n);
+  }
+  /// Takes back what was written behind this position.
+  void truncate(std::size_t position) noexcept { end_ = begin_ + position; }
   void sentIs(std::size_t bytes) noexcept {
     begin_ += bytes;
     if (begin_ == end_) begin_ = end_ = 0;
   }
 
  private:
-  void grow(std::size_t n);
+  [[gnu::noinline]] void grow(std::size_t n);
 
   std::unique_ptr<char[]> bytes_;
   std::size_t capacity_ = 0;

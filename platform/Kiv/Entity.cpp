@@ -1,5 +1,6 @@
 #include "Kiv/Entity.h"
 
+#include <ostream>
 #include <span>
 #include <utility>
 
@@ -15,6 +16,10 @@ void Entity::zeroReferencesIs(bool) {
 void Entity::parentIs(const Ptr<Entity>& parent) {
   parent_ = parent.get();
   handleParent(parent);
+  if (!parent)  // for the attribute log an entity ends here, even if others still hold it
+    notifiees_.doVisit([](PtrInterface::NotifieeConst* notifiee, const void*) {
+      if (notifiee->isVisitedFirst()) notifiee->onZeroReferences();
+    });
 }
 
 String Entity::parentAttrName() const {
@@ -30,6 +35,12 @@ Name Entity::fullName() const {
   const Name ownName = name();
   const String place = parent_->fullName() + "/" + parentAttrName();
   return ownName.empty() ? place : place + "/" + ownName;
+}
+
+std::ostream& operator<<(std::ostream& out, const Entity* entity) {
+  if (!entity) return out << "null";
+  const KivType* type = entity->fwkType();
+  return out << (type ? type->name : "Kiv::Entity") << ' ' << valueToStrep(entity->fullName());
 }
 
 // The notifier is counted unless the reference is weak. Weak notifiees that are on the list when

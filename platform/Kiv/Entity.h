@@ -1,5 +1,7 @@
 #pragma once
 
+#include <iosfwd>
+
 #include "Kiv/KivType.h"
 #include "Kiv/Notifiee.h"
 #include "Kiv/PtrInterface.h"
@@ -43,6 +45,9 @@ class Entity : public PtrInterface {
   Entity* parent_ = nullptr;  // which holds this entity
   mutable NotifieeList notifiees_;
 };
+
+/// The entity's type and full name, or "null".
+std::ostream& operator<<(std::ostream& out, const Entity* entity);
 
 /// Base of the observers of entities. Registered, it stands on the notifier's list.
 class Entity::NotifieeConst : public Tracked<Entity::NotifieeConst, PtrInterface::NotifieeConst> {

@@ -3,6 +3,7 @@
 #include <ostream>
 #include <span>
 
+#include "Kiv/GenericIfImpl.h"
 #include "Kiv/text.h"
 
 namespace Kiv {
@@ -62,4 +63,43 @@ unsigned int Enum::sequenceToValue(String::IteratorConst& cursor, const String::
   return value;
 }
 
+namespace GenericIfImpl {
+
+namespace {
+
+class Holder final : public GenericIf {
+ public:
+  Holder(const KivType& type, unsigned int value, bool isConst)
+      : GenericIf(isConst), type_(type), value_(value) {}
+
+  const KivType& type() const override { return type_; }
+  void* voidPtrIs(const KivType* type) const override {
+    if (type != &type_) throwTypeException(*type, this);
+    return const_cast<unsigned int*>(&value_);
+  }
+  std::uint32_t hash() const override { return value_; }
+  String strRep() const override { return Enum::valueToStrep(value_, type_); }
+
+ private:
+  const KivType& type_;
+  const unsigned int value_;
+};
+
+}  // namespace
+
+Ptr<GenericIf> GenericIfEnum<unsigned int>::fromVoidPointer(const KivType* type, const void* value,
+                                                            bool isConst) {
+  const unsigned int number = value ? *static_cast<const unsigned int*>(value) : 0;
+  return Ptr<GenericIf>::adopt(new Holder(*type, number, isConst));
+}
+
+Ptr<GenericIf> GenericIfEnum<unsigned int>::fromStrRep(const KivType* type, const String& text,
+                                                       bool isConst) {
+  String::IteratorConst cursor = text.begin();
+  const unsigned int number = Enum::sequenceToValue(cursor, text.end(), *type);
+  strepToValueEnd(text, cursor);
+  return fromVoidPointer(type, &number, isConst);
+}
+
+}  // namespace GenericIfImpl
 }  // namespace Kiv

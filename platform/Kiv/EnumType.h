@@ -28,4 +28,17 @@ class EnumType<unsigned int> {
   static String stringValue(unsigned int value, const KivType& type);
 };
 
+namespace GenericIfImpl {
+
+/// The functions of all enumerations' records.
+template <class Number>
+struct GenericIfEnum;
+
+template <>
+struct GenericIfEnum<unsigned int> {
+  static Ptr<GenericIf> fromVoidPointer(const KivType* type, const void* value, bool isConst);
+  static Ptr<GenericIf> fromStrRep(const KivType* type, const String& text, bool isConst);
+};
+
+}  // namespace GenericIfImpl
 }  // namespace Kiv

@@ -83,6 +83,11 @@ class ValidPtr {
   T& operator*() const noexcept { return *object_; }
   operator const Ptr<T>&() const& noexcept { return object_; }
   operator Ptr<T>() && noexcept { return std::move(object_); }
+  template <class U>
+  requires(std::is_convertible_v<T*, U*> && !std::is_same_v<T, U>) operator Ptr<U>()
+      const noexcept {
+    return object_;
+  }
 
  private:
   static T* valid(T* object) {

@@ -30,7 +30,7 @@ class BfdPeerStatusV2 : public Corvel::Record<BfdPeerStatusV2> {
         remoteDetectMultiplier_(in->nextU32()),
         diagnostic_(in->nextString()) {}
 
-  Corvel::IpAddr vtepIp() const noexcept { return vtepIp_; }
+  const Corvel::IpAddr& vtepIp() const noexcept { return vtepIp_; }
   /// How many packets in a row may be missing until this side, or the VTEP, takes the other for
   /// unreachable.
   std::uint32_t localDetectMultiplier() const noexcept { return localDetectMultiplier_; }

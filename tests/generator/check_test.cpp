@@ -122,7 +122,12 @@ const Mistake mistakes[] = {
      "  d set Net::Port\n"
      "  e child A\n"
      "  k key U8\n"
-     "  l key U8\n",
+     "  l key U8\n"
+     "entity N::C\n"
+     "  i argument U8\n"
+     "  k key Net::Address\n"
+     "entity N::D\n"
+     "  c children C by k\n",
      "a:5:8: error: only an entity whose key is its name can be 'placeable'\n"
      "a:6:14: error: 'x' isn't the key of 'N::A'\n"
      "a:7:9: error: 'N::V' has no field 'k'\n"
@@ -130,7 +135,8 @@ const Mistake mistakes[] = {
      "a:9:9: error: 'Net::Port' can't be a key: it needs a hash and an order\n"
      "a:10:11: error: 'N::A' isn't created from a name alone\n"
      "a:12:3: error: 'l' is a second key\n"
-     "a:11:3: note: the first one is here\n"},
+     "a:11:3: note: the first one is here\n"
+     "a:17:14: error: 'N::C' isn't created from its key and one argument at most\n"},
 
     {"entitiesAndValues",
      "base N::B\n"
@@ -202,6 +208,19 @@ const Mistake mistakes[] = {
      "a:4:7: error: 'N::W' holds itself\n"
      "a:7:3: error: a 'packed' value holds only numbers\n"
      "a:8:7: error: 'N::Empty' is empty\n"},
+
+    {"circles",
+     "entity N::A\n"
+     "  b children B by k\n"
+     "entity N::B\n"
+     "  k key Net::Address\n"
+     "  a map Kiv::String -> reference A\n"
+     "entity N::C\n"
+     "  itself map Kiv::String -> reference C\n",
+     "a:1:8: error: 'N::A' mentions a type that mentions it, directly or through others: C++ can't "
+     "declare them\n"
+     "a:3:8: error: 'N::B' mentions a type that mentions it, directly or through others: C++ can't "
+     "declare them\n"},
 
     {"bases",
      "entity N::A : N::B(r = null)\n"

@@ -13,6 +13,11 @@ class Out : public Connection::Out {
     value = networkOrder(value);
     write(&value, sizeof value);
   }
+  /// Numbers the records.
+  std::uint16_t nextSequence() noexcept { return sequence_++; }
+
+ private:
+  std::uint16_t sequence_ = 0;
 };
 
 using OutHandle = const Ptr<Out>&;

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "Kiv/Entity.h"
+
+namespace Kiv {
+
+/// Hears of each change of an entity whose type it doesn't know: as the attribute's identifier, and
+/// in a collection the key's address.
+class GenericNotifieeConst {
+ public:
+  virtual void onRawAttribute(AttributeId id, const void* key) = 0;
+  virtual void onZeroReferences() {}
+  virtual void onNotificationException() {}
+  /// The attribute log is called before all other observers.
+  virtual bool isVisitedFirst() const { return false; }
+
+ protected:
+  ~GenericNotifieeConst() = default;
+};
+
+/// A notifiee that passes everything on to a target, which may be null. The generated class that
+/// derives from it has one line for each handler, those of the bases too:
+///     void onVlanToVniMap(Bridging::VlanId key) override { changed(518, &key); }
+template <class Notifiee>
+class ForwardingNotifiee : public Notifiee {
+ public:
+  explicit ForwardingNotifiee(GenericNotifieeConst* target)
+      : Notifiee(Notifiee::itsLevel, target && target->isVisitedFirst()), target_(target) {}
+
+  void targetIs(GenericNotifieeConst* target) noexcept { target_ = target; }
+  void onZeroReferences() override {
+    if (target_) target_->onZeroReferences();
+  }
+  void onNotificationException() override {
+    if (target_) target_->onNotificationException();
+  }
+
+ protected:
+  void changed(AttributeId id, const void* key = nullptr) {
+    if (target_) target_->onRawAttribute(id, key);
+  }
+
+ private:
+  GenericNotifieeConst* target_;
+};
+
+}  // namespace Kiv

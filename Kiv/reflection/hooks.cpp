@@ -1,0 +1,148 @@
+#include "Kiv/reflection/hooks.h"
+
+// One implementation for all types. What differs from attribute to attribute is in the type's
+// table of accesses; an operation that an attribute doesn't have is missing there.
+namespace Kiv::reflection {
+
+using namespace GenericIfImpl;
+using Op = GenericAttributeOp;
+
+namespace {
+
+/// Null if another level of inheritance declares the attribute. The record begins with the base's
+/// attributes, the table of accesses with the type's own.
+const AttributeAccess* accessOf(const KivClass& type, const KivAttr& attribute) {
+  const std::size_t inherited = type.base ? type.base->attributeCount : 0;
+  for (std::size_t i = inherited; i < type.attributeCount; ++i)
+    if (type.attributes[i].id == attribute.id) return &type.access[i - inherited];
+  return nullptr;
+}
+
+struct Asked {
+  const AttributeAccess& access;
+  void* object;
+  bool isConst;
+  const Op& op;
+
+  Ptr<GenericIf> stored(const void* key) const {
+    return wrapAttrValue(*op.attribute, access.get(object, key), isConst);
+  }
+  void require(bool isSupported) const {
+    if (!isSupported) throwOpNotSupportedException(op);
+  }
+
+  Ptr<GenericIf> get(const void* key) const {
+    if (access.get) return stored(key);
+    require(access.call && !(op.attribute->flags & KivAttr::function));
+    const Ptr<GenericIf> computed = access.call(object, op, {});
+    return wrapAttrValue(*op.attribute, valueAddress(computed), isConst);
+  }
+
+  Ptr<GenericIf> set(const void* key, const void* value) const {
+    require(access.set);
+    if (!(op.attribute->flags & KivAttr::child)) {
+      access.set(object, key, value);
+      return nullptr;
+    }
+    const GenericArguments arguments =
+        unwrapMutatorArgs(op, *static_cast<const GenericArguments*>(value));
+    const void* childKey = valueAddress(arguments.front());
+    access.set(object, childKey, arguments.size() > 1 ? valueAddress(arguments[1]) : nullptr);
+    return stored(childKey);
+  }
+
+  Ptr<GenericIf> del(const void* key) const {
+    require(access.del);
+    Ptr<GenericIf> removed = stored(key);
+    access.del(object, key);
+    return removed;
+  }
+
+  Ptr<GenericIf> call(const void* arguments) const {
+    require(access.call && op.attribute->flags & KivAttr::function);
+    return access.call(object, op, *static_cast<const GenericArguments*>(arguments));
+  }
+
+  bool contains(const void* key) const { return access.get(object, key); }
+};
+
+}  // namespace
+
+Ptr<GenericIf> attributeOpOf(const KivClass& type, void* object, bool isConst, const Op& op,
+                             void* key, void* value, bool* notMine) {
+  const AttributeAccess* access = accessOf(type, *op.attribute);
+  if (!access) {
+    *notMine = true;
+    return nullptr;
+  }
+  const Asked asked{*access, object, isConst, op};
+  if (op.code == Op::get) return asked.get(key);
+  if (op.code == Op::set) return asked.set(key, value);
+  if (op.code == Op::del) return asked.del(key);
+  if (op.code == Op::call) return asked.call(value);
+  asked.require(access->collection);
+  if (op.code == Op::count) return wrapU32(access->collection->count(object));
+  if (op.code == Op::generation) return wrapU32(access->collection->generation(object));
+  asked.require(op.code == Op::contains);
+  return wrapBool(asked.contains(key));
+}
+
+Ptr<GenericIf> constructWith(Make make, const KivType& type, const GenericArguments& given,
+                             bool isConst) {
+  const GenericArguments arguments = unwrapConstructorArgs(type, given);
+  boost::container::small_vector<void*, 8> addresses;
+  for (const Ptr<const GenericIf>& argument : arguments)
+    addresses.push_back(valueAddress(argument));
+  return make(type, addresses.data(), isConst);
+}
+
+// It holds its entry, and finds the next one by that entry's key: so it survives every change.
+namespace {
+
+struct Position {
+  const CollectionAccess& collection;
+  const void* object;
+  Ptr<PtrInterface> entry;
+};
+
+Position* positionOf(const GenericIf::Iterator& iterator) {
+  return static_cast<Position*>(iterator.position());
+}
+
+constexpr GenericIteratorVTable walk = {
+    .iterObj =
+        [](const GenericIf::Iterator& iterator) {
+          const Position& at = *positionOf(iterator);
+          return wrapAttrValue(iterator.attribute(), at.collection.valueOf(at.entry.get()),
+                               iterator.isConst());
+        },
+    .iterKey =
+        [](const GenericIf::Iterator& iterator) {
+          const Position& at = *positionOf(iterator);
+          return wrapAttrIndex(iterator.attribute(), at.collection.keyOf(at.entry.get()), false);
+        },
+    .iterNonnull =
+        [](const GenericIf::Iterator& iterator) {
+          return static_cast<bool>(positionOf(iterator)->entry);
+        },
+    .iterInc =
+        [](GenericIf::Iterator& iterator) {
+          Position& at = *positionOf(iterator);
+          at.entry = at.collection.behind(at.object, at.collection.keyOf(at.entry.get()));
+        },
+    .iterDel = [](GenericIf::Iterator& iterator) noexcept { delete positionOf(iterator); },
+};
+
+}  // namespace
+
+void* iteratorOf(const KivClass& type, void* object, const KivAttr& attribute, const void* key,
+                 const GenericIteratorVTable** table) {
+  const AttributeAccess* access = accessOf(type, attribute);
+  if (!access || !access->collection) return nullptr;
+  *table = &walk;
+  const bool isAbsent = key && !access->get(object, key);
+  return new Position{*access->collection, object,
+                      isAbsent ? nullptr : access->collection->from(object, key)};
+}
+
+}  // namespace Kiv::reflection

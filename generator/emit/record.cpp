@@ -1,0 +1,145 @@
+#include <algorithm>
+#include <cstdio>
+
+#include "generator/emit/attribute.h"
+#include "generator/emit/type.h"
+
+namespace schema {
+
+namespace {
+
+using Category = Type::Category;
+
+std::string hexadecimal(std::uint32_t word) {
+  char text[11];
+  std::snprintf(text, sizeof text, "0x%08x", static_cast<unsigned>(word));
+  return text;
+}
+
+std::string recordOf(const TypeName& type) {
+  return type ? phrase("&kivTypeOf<{T}>()", {{"T", type->cppName}}) : "nullptr";
+}
+
+// Lists of arguments.
+
+std::string nameOfList(const Attribute& attribute) {
+  return attribute.arguments.empty() ? "nullptr" : "argumentsOf" + raised(attribute.name);
+}
+
+std::string argumentList(const std::string& name, const std::vector<Argument>& arguments) {
+  if (arguments.empty()) return "";
+  std::string entries;
+  for (const Argument& argument : arguments)
+    entries +=
+        phrase("{\"{x}\", \"{Type}\"}, ", {{"x", argument.name}, {"Type", argument.type->name}});
+  return filled("constexpr Kiv::KivArgument {name}[] = {{entries}{}};",
+                {{"name", name}, {"entries", entries}});
+}
+
+std::string argumentLists(const Type& type) {
+  std::string lists = argumentList("constructorArguments", type.constructorArguments);
+  for (const Attribute* attribute : type.allAttributes)
+    lists += argumentList(nameOfList(*attribute), attribute->arguments);
+  return lists;
+}
+
+std::string attributes(const Type& type) {
+  std::string lines;
+  for (const Attribute* attribute : type.allAttributes)
+    lines += filled(
+        "{\"{x}\", {id}, type, {Type}, {Key}, {keyField}, {arguments}, {flags}},",
+        {{"x", attribute->name},
+         {"id", std::to_string(attribute->id)},
+         {"Type", isControl(*attribute) ? "nullptr" : recordOf(attribute->type)},
+         {"Key", recordOf(attribute->key)},
+         {"keyField", attribute->keyField.empty() ? "nullptr" : '"' + attribute->keyField + '"'},
+         {"arguments", nameOfList(*attribute)},
+         {"flags", hexadecimal(attribute->flags)}});
+  return lines;
+}
+
+/// The functions that reach the type's objects for those who don't know it.
+std::string functions(const Type& type) {
+  const bool isEntity = type.category == Category::entity;
+  const bool isCreated = isEntity && !type.isBase;
+  const bool hasCollection = std::ranges::any_of(type.attributes, [](const Attribute& attribute) {
+    return attribute.key && attribute.isStored();
+  });
+  const struct {
+    bool isThere;
+    const char* line;
+  } all[] = {
+      {type.isPlaceable, "newEntityForDir = Kiv::reflection::newEntityForDir<{T}>"},
+      {isCreated, "newEntityForAttrLog = Kiv::newEntityForAttrLog<{T}{types}>"},
+      {isEntity, "fromPtrInterface = Kiv::GenericIfImpl::GenericIfPtrInterface::fromPtrInterface"},
+      {!isEntity, "fromPtrInterface = Kiv::GenericIfImpl::GenericIfValue<{T}>::fromVoidPointer"},
+      {!isEntity || (isCreated && type.hasFactory),
+       "genericIfFromCtorArgs = Kiv::reflection::construct<{T}{types}>"},
+      {isEntity, "fromStrRep = Kiv::GenericIfImpl::GenericIfPtrInterface::fromStrRep"},
+      {!isEntity, "fromStrRep = Kiv::GenericIfImpl::GenericIfValue<{T}>::fromStrRep"},
+      {true, "genericIfAttributeOp = Kiv::reflection::attributeOp<{T}>"},
+      {hasCollection, "genericIfIterator = Kiv::reflection::iterator<{T}>"},
+      {hasCollection, "genericIfIteratorKey = Kiv::reflection::iteratorKey<{T}>"},
+      {isEntity, "genericIfNotifiee = Kiv::reflection::notifiee<{T}>"},
+  };
+  const Holes holes = {{"T", cppName(type, type)}, {"types", argumentTypes(type)}};
+  std::string lines;
+  for (const auto& [isThere, line] : all)
+    if (isThere) lines += '.' + phrase(line, holes) + ",\n";
+  return lines;
+}
+
+constexpr std::string_view record = R"(
+namespace recordOf{T} {
+namespace {
+
+using Kiv::kivTypeOf;
+
+[[gnu::section(".kiv.type")]] constexpr char name[] = "{name}";
+constexpr const Kiv::KivType* type = &{Class}::_kivType;
+{argumentLists}
+
+// Name, identifier, owner, type, type and name of the key, arguments, flags.
+constexpr Kiv::KivAttr attributes[] = {
+    {attributes}
+};
+
+}  // namespace
+}  // namespace recordOf{T}
+
+constinit const Kiv::KivClass {Class}::_kivType = {
+    {
+        .name = recordOf{T}::name,
+        .size = sizeof({Class}),
+        .base = {base},
+        .attributes = recordOf{T}::attributes,
+        .attributeCount = std::size(recordOf{T}::attributes),
+        .constructorArguments = {constructorArguments},
+        .kind = {kind},
+        {functions}
+    },
+    kivAccess,
+};
+)";
+
+}  // namespace
+
+std::string emitRecord(const Type& type) {
+  const std::string name = ownName(type);
+  const bool hasArguments = !type.constructorArguments.empty();
+  return filled(
+      record, {
+                  {"T", name},
+                  {"Class", cppName(type, type)},
+                  {"name", type.name},
+                  {"argumentLists", argumentLists(type)},
+                  {"attributes", attributes(type)},
+                  {"base", type.base ? "&Kiv::kivTypeOf<" + type.base->cppName + ">()" : "nullptr"},
+                  {"constructorArguments",
+                   hasArguments ? "recordOf" + name + "::constructorArguments" : "nullptr"},
+                  {"kind", hexadecimal(type.kindWord)},
+                  {"functions", functions(type)},
+              });
+}
+
+}  // namespace schema

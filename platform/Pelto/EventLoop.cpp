@@ -1,0 +1,120 @@
+#include "Pelto/EventLoop.h"
+
+#include <sys/epoll.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <system_error>
+
+namespace Pelto {
+
+// Whatever is called may end anything that is registered, and may dispatch again. So nothing that
+// is registered is touched after its call, and each is looked up anew before it: watches by an
+// identifier that is never used twice, callbacks and timers at the front of their queue.
+
+static void require(bool isGood, const char* operation) {
+  if (!isGood) throw std::system_error(errno, std::system_category(), operation);
+}
+
+EventLoop::EventLoop() : epoll_(::epoll_create1(EPOLL_CLOEXEC)) {
+  require(epoll_ >= 0, "EventLoop: epoll_create1");
+}
+
+EventLoop::~EventLoop() { ::close(epoll_); }
+
+int EventLoop::timeout() const noexcept {
+  if (!callbacks_.empty()) return 0;
+  if (timers_.empty()) return forever;
+  const auto left =
+      std::chrono::ceil<std::chrono::milliseconds>(timers_.begin()->first - Clock::now()).count();
+  return static_cast<int>(std::clamp<std::int64_t>(left, 0, 1'000'000'000));
+}
+
+void EventLoop::dispatch(int longestWait) {
+  const bool isWaiting = callbacks_.empty();
+  callCallbacks();
+  if (const int due = isWaiting ? timeout() : 0; due != forever)
+    longestWait = longestWait == forever ? due : std::min(due, longestWait);
+  callWatches(longestWait);
+  callTimers();
+}
+
+// Those that are asked for meanwhile are called by the next dispatch: none can hold up the others.
+void EventLoop::callCallbacks() {
+  for (std::size_t left = callbacks_.size(); left > 0 && !callbacks_.empty(); --left) {
+    Callback* callback = callbacks_.front();
+    callbacks_.pop_front();
+    callback->isScheduled_ = false;
+    const Function<> function = callback->function_;
+    (*function)();
+  }
+}
+
+void EventLoop::callWatches(int longestWait) {
+  epoll_event events[16];
+  const int count = ::epoll_wait(epoll_, events, std::size(events), longestWait);
+  require(count >= 0 || errno == EINTR, "EventLoop: epoll_wait");
+  for (int i = 0; i < count; ++i) {
+    const auto watch = watches_.find(events[i].data.u64);
+    if (watch == watches_.end()) continue;
+    const bool isBroken = events[i].events & (EPOLLHUP | EPOLLERR);
+    const Function<Watch::Ready> function = watch->second->function_;
+    (*function)({(events[i].events & EPOLLIN) || isBroken, (events[i].events & EPOLLOUT) != 0});
+  }
+}
+
+void EventLoop::callTimers() {
+  if (timers_.empty()) return;
+  for (const auto now = Clock::now(); !timers_.empty() && timers_.begin()->first <= now;) {
+    Timer* timer = timers_.begin()->second;
+    timer->stop();
+    const Function<> function = timer->function_;
+    (*function)();
+  }
+}
+
+Callback::~Callback() {
+  if (isScheduled_) std::erase(loop_.callbacks_, this);
+}
+
+void Timer::start(std::chrono::milliseconds after) {
+  stop();
+  due_ = EventLoop::Clock::now() + after;
+  loop_.timers_.emplace(due_, this);
+  isRunning_ = true;
+}
+
+void Timer::stop() noexcept {
+  if (std::exchange(isRunning_, false)) loop_.timers_.erase({due_, this});
+}
+
+Watch::Watch(EventLoop& loop, int descriptor, std::function<void(Ready)> function)
+    : loop_(loop),
+      descriptor_(descriptor),
+      id_(++loop.newestWatch_),
+      function_(std::make_shared<std::function<void(Ready)>>(std::move(function))) {
+  loop.watches_.emplace(id_, this);
+}
+
+Watch::~Watch() {
+  wantedIs({});
+  loop_.watches_.erase(id_);
+}
+
+// A descriptor from which nothing is wanted isn't watched at all: epoll tells of a broken
+// connection in any case, without end.
+void Watch::wantedIs(Ready wanted) {
+  if (wanted == wanted_) return;
+  const bool wasWatched = wanted_ != Ready();
+  const bool isWatched = wanted != Ready();
+  epoll_event event{};
+  event.events = (wanted.toRead ? EPOLLIN : 0u) | (wanted.toWrite ? EPOLLOUT : 0u);
+  event.data.u64 = id_;
+  const int operation = !isWatched ? EPOLL_CTL_DEL : wasWatched ? EPOLL_CTL_MOD : EPOLL_CTL_ADD;
+  const int result = ::epoll_ctl(loop_.epoll_, operation, descriptor_, &event);
+  if (isWatched) require(result == 0, "Watch: epoll_ctl");
+  wanted_ = wanted;
+}
+
+}  // namespace Pelto

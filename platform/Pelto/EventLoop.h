@@ -1,0 +1,132 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <memory>
+#include <set>
+#include <unordered_map>
+#include <utility>
+
+/// What the libraries above wait for, and how they let the process go on meanwhile.
+namespace Pelto {
+
+class Callback;
+class Timer;
+class Watch;
+
+/// What is called. It may end whose it is, itself included, so the call holds it.
+template <class... Arguments>
+using Function = std::shared_ptr<const std::function<void(Arguments...)>>;
+
+/// Calls back when something is due: a descriptor is ready, a time has come, or a callback was
+/// asked for. A loop and all that registers with it belong to one thread, and must outlive what
+/// registers. A process without a loop of its own lets this one wait:
+///     while (isRunning) loop.dispatch(EventLoop::forever);
+/// Any other loop waits for its descriptor to become readable, at most for its timeout:
+///     pollfd waiting{loop.descriptor(), POLLIN, 0};
+///     ::poll(&waiting, 1, loop.timeout());
+///     loop.dispatch();
+class EventLoop {
+ public:
+  static constexpr int forever = -1;
+
+  EventLoop();
+  EventLoop(const EventLoop&) = delete;
+  ~EventLoop();
+
+  int descriptor() const noexcept { return epoll_; }
+  /// Milliseconds until something is due that the descriptor doesn't tell, or forever.
+  int timeout() const noexcept;
+  /// Calls all that is due, once. Without any, waits for it, at most so many milliseconds. What is
+  /// called may itself call dispatch().
+  void dispatch(int longestWait = 0);
+
+ private:
+  friend class Callback;
+  friend class Timer;
+  friend class Watch;
+  using Clock = std::chrono::steady_clock;
+
+  void callCallbacks();
+  void callWatches(int longestWait);
+  void callTimers();
+
+  const int epoll_;
+  std::deque<Callback*> callbacks_;
+  std::set<std::pair<Clock::time_point, Timer*>> timers_;
+  std::unordered_map<std::uint64_t, Watch*> watches_;
+  std::uint64_t newestWatch_ = 0;
+};
+
+/// Something to be called once, soon after schedule().
+class Callback {
+ public:
+  Callback(EventLoop& loop, std::function<void()> function)
+      : loop_(loop), function_(std::make_shared<std::function<void()>>(std::move(function))) {}
+  Callback(const Callback&) = delete;
+  ~Callback();
+
+  void schedule() {
+    if (isScheduled_) return;
+    loop_.callbacks_.push_back(this);
+    isScheduled_ = true;
+  }
+
+ private:
+  friend class EventLoop;
+
+  EventLoop& loop_;
+  const Function<> function_;
+  bool isScheduled_ = false;
+};
+
+/// Something to be called once, when a time has passed since start().
+class Timer {
+ public:
+  Timer(EventLoop& loop, std::function<void()> function)
+      : loop_(loop), function_(std::make_shared<std::function<void()>>(std::move(function))) {}
+  Timer(const Timer&) = delete;
+  ~Timer() { stop(); }
+
+  /// Starts anew if it runs.
+  void start(std::chrono::milliseconds after);
+  void stop() noexcept;
+
+ private:
+  friend class EventLoop;
+
+  EventLoop& loop_;
+  const Function<> function_;
+  EventLoop::Clock::time_point due_;
+  bool isRunning_ = false;
+};
+
+/// Something to be called whenever a descriptor is ready for what the watcher wants: at first
+/// nothing. The descriptor stays the user's, who closes it after the watch has ended.
+class Watch {
+ public:
+  struct Ready {
+    bool toRead = false;  // also at the end of the stream, or after an error
+    bool toWrite = false;
+    friend bool operator==(const Ready&, const Ready&) = default;
+  };
+
+  Watch(EventLoop& loop, int descriptor, std::function<void(Ready)> function);
+  Watch(const Watch&) = delete;
+  ~Watch();
+
+  void wantedIs(Ready wanted);
+
+ private:
+  friend class EventLoop;
+
+  EventLoop& loop_;
+  const int descriptor_;
+  const std::uint64_t id_;
+  const Function<Ready> function_;
+  Ready wanted_;
+};
+
+}  // namespace Pelto

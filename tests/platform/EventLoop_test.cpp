@@ -1,0 +1,97 @@
+#include "Pelto/EventLoop.h"
+
+#include <gmock/gmock.h>
+#include <poll.h>
+#include <unistd.h>
+
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace {
+
+using namespace std::chrono_literals;
+using Pelto::Callback;
+using Pelto::EventLoop;
+using Pelto::Timer;
+using Pelto::Watch;
+using testing::ElementsAre;
+
+struct EventLoopTest : testing::Test {
+  EventLoopTest() { EXPECT_EQ(::pipe(pipe), 0); }
+  ~EventLoopTest() override {
+    for (const int end : pipe) ::close(end);
+  }
+  void write() { EXPECT_EQ(::write(pipe[1], "x", 1), 1); }
+
+  EventLoop loop;
+  int pipe[2];
+  std::vector<std::string> called;
+};
+
+TEST_F(EventLoopTest, callsOnceWhatWasAskedFor) {
+  Callback again(loop, [&] {
+    called.push_back("again");
+    if (called.size() < 4) again.schedule();  // for the next dispatch
+  });
+  Callback once(loop, [&] { called.push_back("once"); });
+  {
+    Callback ended(loop, [&] { called.push_back("ended"); });
+    for (Callback* callback : {&again, &once, &again, &ended}) callback->schedule();
+  }
+  EXPECT_EQ(loop.timeout(), 0);
+  loop.dispatch(EventLoop::forever);
+  EXPECT_THAT(called, ElementsAre("again", "once"));
+  loop.dispatch();
+  EXPECT_THAT(called, ElementsAre("again", "once", "again"));
+}
+
+TEST_F(EventLoopTest, callsTimersInTheOrderOfTheirTimes) {
+  Timer late(loop, [&] { called.push_back("late"); });
+  Timer early(loop, [&] { called.push_back("early"); });
+  Timer stopped(loop, [&] { called.push_back("stopped"); });
+  late.start(1ms);
+  late.start(4ms);
+  early.start(2ms);
+  stopped.start(1ms);
+  stopped.stop();
+  EXPECT_GT(loop.timeout(), 0);
+  while (loop.timeout() != EventLoop::forever) loop.dispatch(EventLoop::forever);
+  EXPECT_THAT(called, ElementsAre("early", "late"));
+}
+
+// A host's loop sees all that is due by the descriptor and the timeout.
+TEST_F(EventLoopTest, tellsAHostWhenADescriptorIsReady) {
+  Watch watch(loop, pipe[0], [&](Watch::Ready ready) {
+    called.push_back(ready.toRead ? "read" : "write");
+    watch.wantedIs({});
+  });
+  pollfd host{loop.descriptor(), POLLIN, 0};
+  write();
+  EXPECT_EQ(::poll(&host, 1, loop.timeout() == EventLoop::forever ? 0 : 1), 0);  // nothing wanted
+  watch.wantedIs({.toRead = true});
+  EXPECT_EQ(::poll(&host, 1, 0), 1);
+  loop.dispatch();
+  EXPECT_THAT(called, ElementsAre("read"));
+  EXPECT_EQ(::poll(&host, 1, 0), 0);
+}
+
+TEST_F(EventLoopTest, letsWhatItCallsEndAnything) {
+  std::unique_ptr<Watch> watches[2];
+  const auto endBoth = [&](Watch::Ready) {
+    called.push_back("one of them");
+    for (auto& watch : watches) watch.reset();
+  };
+  int others[2];
+  ASSERT_EQ(::pipe(others), 0);
+  ASSERT_EQ(::write(others[1], "x", 1), 1);
+  write();
+  watches[0] = std::make_unique<Watch>(loop, pipe[0], endBoth);
+  watches[1] = std::make_unique<Watch>(loop, others[0], endBoth);
+  for (auto& watch : watches) watch->wantedIs({.toRead = true});
+  loop.dispatch();
+  EXPECT_THAT(called, ElementsAre("one of them"));
+  for (const int end : others) ::close(end);
+}
+
+}  // namespace

@@ -1,0 +1,159 @@
+#include <gmock/gmock.h>
+
+#include <stdexcept>
+
+#include "Test/Bag.h"
+#include "Test/Host.h"
+#include "Test/Switch.h"
+#include "observer.h"
+
+// What entities and their observers do beside storing and notifying.
+namespace Test {
+namespace {
+
+using Bridging::VlanId;
+using Corvel::IntfId;
+using Kiv::allocate;
+using Kiv::Ptr;
+using testing::ElementsAre;
+
+template <class Notifiee>
+Ptr<Notifiee> observed(const Ptr<Kiv::Entity>& entity) {
+  const Ptr<Notifiee> notifiee = allocate<Notifiee>();
+  notifiee->notifierIs(entity);
+  notifiee->isRegisteredNotifieeIs(true);
+  return notifiee;
+}
+
+TEST(Entity, StartsWithItsDefaults) {
+  const Ptr<Host> host = hostFactory("h");
+  EXPECT_EQ(host->references(), 1u);
+  EXPECT_EQ(host->name(), "h");
+  EXPECT_EQ(host->colour(), Colour::blue);
+  EXPECT_EQ(host->gateway(), Corvel::IpAddr("10.0.0.1"));
+  EXPECT_EQ(host->log()->parent(), host);
+  EXPECT_EQ(Host::maxCards(), 8);
+  host->nameIsFromBackup("i");
+  EXPECT_EQ(host->name(), "i");
+  const Ptr<Card> card = host->cardIs(IntfId("Ethernet1"), "x");
+  EXPECT_EQ(card->name(), "");
+  EXPECT_EQ(card->slot(), IntfId("Ethernet1"));
+  EXPECT_EQ(card->voltage(), 230);
+  EXPECT_EQ(card->parentAttrName(), "card");
+}
+
+TEST(Entity, MayLoseAnEntryToTheObserverThatHearsOfIt) {
+  struct Remover : Host::Notifiee {
+    void onHits(const Place& place) override { notifier()->hitsDel(place); }
+    void onCard(Corvel::IntfId slot) override { notifier()->cardDel(slot); }
+  };
+  const Ptr<Host> host = hostFactory("h");
+  const auto remover = observed<Remover>(host);
+  EXPECT_EQ(host->hitsInc(Place(1, 2), 5), 5u);
+  EXPECT_EQ(host->hits().count(), 0u);
+  const Ptr<Card> card = host->cardIs(IntfId("Ethernet1"), "x");
+  EXPECT_EQ(card->parent(), nullptr);
+  EXPECT_EQ(card->references(), 1u);
+}
+
+TEST(Entity, KeepsAChangeWhoseObserverFails) {
+  struct Failing : Host::Notifiee {
+    void onChanges() override { throw std::runtime_error("no"); }
+  };
+  const Ptr<Host> host = hostFactory("h");
+  const auto failing = observed<Failing>(host);
+  EXPECT_THROW(host->changesIs(3), std::runtime_error);
+  EXPECT_EQ(host->changes(), 3u);
+}
+
+// Its observer creates a child again while the parent ends, and keeps it.
+TEST(Entity, LetsGoOfAllChildrenWhenItEnds) {
+  struct Recreator : Host::Notifiee {
+    void onCard(Corvel::IntfId slot) override {
+      if (notifier()->card(slot)) return;
+      const Ptr<Card> card = notifier()->cardIs(slot, "again");
+      cards.push_back(card);
+    }
+    void onLog() override { ++logsGone; }
+    std::vector<Ptr<Card>> cards;
+    int logsGone = 0;
+  };
+  Ptr<Host> host = hostFactory("h");
+  const Ptr<Card> card = host->cardIs(IntfId("Ethernet1"), "x");
+  const auto recreator = observed<Recreator>(host);
+  recreator->isWeakReferenceIs(true);
+  host = nullptr;
+  EXPECT_EQ(card->parent(), nullptr);
+  ASSERT_EQ(recreator->cards.size(), 1u);
+  EXPECT_EQ(recreator->cards[0]->parent(), nullptr);
+  EXPECT_EQ(recreator->cards[0]->references(), 1u);
+  EXPECT_EQ(recreator->logsGone, 1);
+  EXPECT_EQ(recreator->notifier(), nullptr);
+}
+
+TEST(Entity, TellsEachObserverWhatItsLevelKnows) {
+  struct DeviceObserver : Device::Notifiee {
+    void onSpeed() override { ++speeds; }
+    int speeds = 0;
+  };
+  struct CardObserver : Card::Notifiee {
+    void onSpeed() override { ++speeds; }
+    void onVoltage() override { ++voltages; }
+    int speeds = 0, voltages = 0;
+  };
+  const Ptr<Card> card = cardFactory(IntfId("Ethernet1"), "x");
+  const auto ofDevice = observed<DeviceObserver>(card);
+  const auto ofCard = observed<CardObserver>(card);
+  card->voltageIs(110);
+  card->isFastIs(true);
+  EXPECT_EQ(ofDevice->speeds, 1);
+  EXPECT_EQ(ofCard->speeds, 1);
+  EXPECT_EQ(ofCard->voltages, 1);
+
+  ofCard->notifierIs(hostFactory("h"));  // of another type, so none
+  card->voltageIs(220);
+  EXPECT_EQ(ofCard->voltages, 1);
+  EXPECT_EQ(ofCard->notifier(), nullptr);
+}
+
+// Whoever changes a Switch, a user's class hears of it.
+TEST(Entity, CanHaveSettersThatUsersOverride) {
+  struct Counted : Switch {
+    using Switch::Switch;
+    bool vlanDel(VlanId vlan) override { return ++deletions, Switch::vlanDel(vlan); }
+    void vlanNotify(VlanId vlan) override { ++notifications, Switch::vlanNotify(vlan); }
+    void vlanIs(VlanId vlan, bool isMember) override { ++changes, Switch::vlanIs(vlan, isMember); }
+    Ptr<Log> logIs(Kiv::Name) override { return Switch::logIs("own"); }
+    using Switch::vlanDel;
+    int changes = 0, deletions = 0, notifications = 0;
+  };
+  const Ptr<Counted> counted = allocate<Counted>(Kiv::Name("s"));
+  const auto reflected = Kiv::genericIf(counted.get());
+  reflected->set("vlan", {Kiv::genericIf(7), Kiv::genericIf(true)});
+  reflected->set("log", {Kiv::genericIf("x")});
+  counted->vlanIs(8, true);
+  counted->vlanDelAll();
+  EXPECT_EQ(counted->changes, 2);
+  EXPECT_EQ(counted->deletions, 2);
+  EXPECT_EQ(counted->notifications, 4);
+  EXPECT_EQ(counted->log()->name(), "own");
+}
+
+TEST(Entity, ArrivesOnTheLogOnlyWithAValidKey) {
+  const auto created = [](const Kiv::KivType& type, auto... arguments) {
+    const auto out = allocate<Kiv::NboAttrLog::Out>();
+    (void)(out << ... << arguments);
+    const auto in = allocate<Kiv::NboAttrLog::In>();
+    in->append(out->unsent());
+    return Ptr<Kiv::Entity>(type.newEntityForAttrLog(in.get(), 0, 0));
+  };
+  const auto card = created(Card::_kivType, IntfId("Ethernet1"), Kiv::String("x"));
+  EXPECT_EQ(static_cast<Card&>(*card).model(), "x");
+  EXPECT_EQ(created(Host::_kivType, Kiv::String("h"))->name(), "h");
+  EXPECT_EQ(created(Bag::_kivType)->fwkType(), &Bag::_kivType);
+  EXPECT_THROW(created(Card::_kivType, std::uint64_t{1}, Kiv::String("x")), Kiv::RangeException);
+  EXPECT_THROW(created(Card::_kivType, IntfId("Ethernet1")), Kiv::RangeException);
+}
+
+}  // namespace
+}  // namespace Test
