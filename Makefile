@@ -1,5 +1,5 @@
 # The two commands of the README. PRESET is one of CMakePresets.json: release, release32, address,
-# thread.
+# thread, fuzz.
 PRESET ?= release
 
 run: configure

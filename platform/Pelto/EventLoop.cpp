@@ -56,7 +56,8 @@ void EventLoop::callWatches(int longestWait) {
   const int count = ::epoll_wait(epoll_, events, std::size(events), longestWait);
   require(count >= 0 || errno == EINTR, "EventLoop: epoll_wait");
   for (int i = 0; i < count; ++i) {
-    const auto watch = watches_.find(events[i].data.u64);
+    const std::uint64_t id = events[i].data.u64;  // a copy: the structure is packed
+    const auto watch = watches_.find(id);
     if (watch == watches_.end()) continue;
     const bool isBroken = events[i].events & (EPOLLHUP | EPOLLERR);
     const Function<Watch::Ready> function = watch->second->function_;

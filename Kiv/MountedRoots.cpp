@@ -1,0 +1,144 @@
+#include "Kiv/MountedRoots.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "Kiv/Exception.h"
+#include "Kiv/NboAttrLog/socket.h"
+#include "Kiv/log/Session.h"
+#include "Kiv/text.h"
+
+namespace Kiv {
+
+using NboAttrLog::OutRecord;
+
+constexpr std::chrono::milliseconds shortestPause(10);
+constexpr std::chrono::milliseconds longestPause(1000);
+
+/// The process that offers the trees, as long as the connection holds.
+class MountedRoots::Owner final : public log::Session {
+ public:
+  Owner(MountedRoots& mounted, int socket)
+      : Session(mounted.loop_, socket, mounted.bufferSize_, Side::mounting), mounted_(mounted) {
+    sendHello();
+    std::uint32_t number = 0;
+    for (const Mounted& root : mounted.roots_) ask(number++, root);
+  }
+
+  void ask(std::uint32_t number, const Mounted& root) {
+    OutRecord record(*out(), noEntity, mount);
+    out() << number << root.name << (root.access == Access::writable);
+    record.end();
+  }
+
+ private:
+  void onControl(const NboAttrLog::Header& header, NboAttrLog::In& in) override {
+    if (header.attribute == hello) {
+      requireVersion(in);
+      mounted_.pause_ = shortestPause;
+    } else if (header.entity == createdEntity && header.attribute == log::creation) {
+      create(rootAt(in.nextU32()), in);
+    } else if (header.attribute == inStep) {
+      stateIs(rootAt(in.nextU32()), State::inStep);
+    } else {
+      throwRangeException("expected the answer to a request to mount a tree");
+    }
+  }
+
+  Mounted& rootAt(std::uint32_t number) {
+    if (number >= mounted_.roots_.size())
+      throwRangeException(format("no tree was asked for as number %s", valueToStrep(number)));
+    return *std::next(mounted_.roots_.begin(), number);
+  }
+
+  void create(Mounted& root, NboAttrLog::In& in);
+  void onLost() override { mounted_.onLost(); }
+
+  MountedRoots& mounted_;
+};
+
+/// The type that the names stand for, the most derived one first.
+static const KivType& nextType(NboAttrLog::In& in) {
+  const String name = in.nextString();
+  const KivType* type = typeNode(name.view());
+  if (!type || !type->newEntityForAttrLog)
+    throwRangeException(format("the type %s is unknown here", valueToStrep(name)));
+  for (const KivType* level = type->base; level; level = level->base)
+    if (!(in.nextString() == (level->base ? level->name : "")))
+      throwRangeException(format("another version of %s", valueToStrep(name)));
+  return *type;
+}
+
+// An entity that the owner would create in the same way is the same one.
+void MountedRoots::Owner::create(Mounted& root, NboAttrLog::In& in) {
+  const log::EntityId id = in.nextU64();
+  const KivType& type = nextType(in);
+  std::string arguments(in.readableBytes(), '\0');
+  const std::uint32_t start = in.position();
+  in.read(arguments.data(), in.readableBytes());
+  const bool isSame = root.entity && root.entity->fwkType() == &type && root.arguments == arguments;
+  requireFree(id, isSame ? root.entity.get() : nullptr);
+  if (!isSame) {
+    in.positionIs(start);
+    const ValidPtr<Entity> entity = type.newEntityForAttrLog(&in, 0, 0);
+    if (in.readableBytes() > 0) throwRangeException("more arguments than the constructor takes");
+    root.entity = entity;
+    root.arguments = arguments;
+  }
+  entityIdIs(*root.entity, id, {root.access == Access::writable, true});
+  stateIs(root, State::arriving);
+}
+
+MountedRoots::MountedRoots(Pelto::EventLoop& loop, const String& path, std::size_t bufferSize)
+    : loop_(loop),
+      path_(path),
+      bufferSize_(bufferSize),
+      pause_(shortestPause),
+      retry_(loop, [this] { connect(); }) {
+  connect();
+}
+
+MountedRoots::MountedRoots(Pelto::EventLoop& loop, int socket, std::size_t bufferSize)
+    : loop_(loop), bufferSize_(bufferSize), pause_(shortestPause), retry_(loop, [] {}) {
+  owner_ = std::make_unique<Owner>(*this, socket);
+}
+
+MountedRoots::~MountedRoots() = default;
+
+void MountedRoots::connect() {
+  if (const int socket = NboAttrLog::connectTo(path_); socket >= 0) {
+    owner_ = std::make_unique<Owner>(*this, socket);
+  } else {
+    retry_.start(pause_);
+    pause_ = std::min(pause_ * 2, longestPause);
+  }
+}
+
+// Called by the owner's connection, which is over.
+void MountedRoots::onLost() {
+  owner_.reset();
+  if (!path_.empty()) {
+    retry_.start(pause_);
+    pause_ = std::min(pause_ * 2, longestPause);
+  }
+  for (Mounted& root : roots_) stateIs(root, State::absent);
+}
+
+void MountedRoots::stateIs(Mounted& root, State state) {
+  if (std::exchange(root.state, state) != state && root.onState) root.onState(root);
+}
+
+const MountedRoots::Root& MountedRoots::mount(const String& name, Access access,
+                                              std::function<void(const Root&)> onState) {
+  Mounted& root = roots_.emplace_back();
+  root.name = name;
+  root.access = access;
+  root.onState = std::move(onState);
+  if (owner_) owner_->ask(static_cast<std::uint32_t>(roots_.size()) - 1, root);
+  return root;
+}
+
+bool MountedRoots::isSent() const { return owner_ && owner_->isSent(); }
+
+}  // namespace Kiv

@@ -1,0 +1,80 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <list>
+#include <memory>
+#include <string>
+
+#include "Kiv/Entity.h"
+#include "Pelto/EventLoop.h"
+
+namespace Kiv {
+
+/// Trees of entities that belong to another process, which offers them by OfferedRoots. They are
+/// entities like all others: this process reads them, observes them and, if it has mounted them
+/// writable, changes them.
+///     MountedRoots mounted(loop, "/run/vxlan");
+///     mounted.mount("vtiConfig", MountedRoots::Access::readOnly, [](const auto& root) {
+///       if (root.state == MountedRoots::State::inStep) show(*root.entity);
+///     });
+/// The process may start before the owner. When the connection is lost it connects anew, as often
+/// as needed, and brings the trees back in step: the entities stay, with their observers, as far as
+/// the owner still has them.
+///
+/// A change of a tree that is mounted read-only raises an exception, after it was stored. In a
+/// writable one each attribute is for one side to change: changes that cross are not reconciled,
+/// and those that are made while the connection is lost give way to the owner's state.
+///
+/// The trees and this belong to the thread that drives the loop. It must not end in one of its own
+/// calls.
+class MountedRoots {
+ public:
+  enum class Access { readOnly, writable };
+  enum class State {
+    absent,    // not there yet, or the connection is lost
+    arriving,  // there is an entity; its attributes and children are on their way
+    inStep,
+  };
+  struct Root {
+    String name;
+    Access access;
+    State state = State::absent;
+    Ptr<Entity> entity;  // null until it arrives for the first time
+  };
+
+  MountedRoots(Pelto::EventLoop& loop, const String& path, std::size_t bufferSize = 1 << 16);
+  /// Over a connected socket, which is closed in the end. Once that is lost, it stays so.
+  MountedRoots(Pelto::EventLoop& loop, int socket, std::size_t bufferSize = 1 << 16);
+  ~MountedRoots();
+
+  /// Mounts a tree from now on. `onState` is told of each new state. The result lives as long as
+  /// this does.
+  const Root& mount(const String& name, Access access,
+                    std::function<void(const Root&)> onState = {});
+
+  /// Whether the owner has been sent all changes.
+  bool isSent() const;
+
+ private:
+  class Owner;
+  struct Mounted : Root {
+    std::function<void(const Root&)> onState;
+    std::string arguments;  // from which the owner's entity was created
+  };
+
+  void connect();
+  void connectionIs(int socket);
+  void onLost();
+  static void stateIs(Mounted& root, State state);
+
+  Pelto::EventLoop& loop_;
+  const String path_;
+  const std::size_t bufferSize_;
+  std::list<Mounted> roots_;  // in the order of their numbers
+  std::unique_ptr<Owner> owner_;
+  std::chrono::milliseconds pause_;
+  Pelto::Timer retry_;
+};
+
+}  // namespace Kiv

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <list>
+#include <map>
+#include <memory>
+#include <optional>
+
+#include "Kiv/Entity.h"
+#include "Pelto/EventLoop.h"
+
+namespace Kiv {
+
+/// Lets other processes mount trees of entities: they get all of a tree, then each change, and see
+/// to it by MountedRoots. The process that offers a tree owns it.
+///     OfferedRoots offered(loop, "/run/vxlan");
+///     offered.rootIs("vtiConfig", vtiConfigDir);
+///     while (true) loop.dispatch(Pelto::EventLoop::forever);
+/// The trees and this belong to the thread that drives the loop. Who may connect is up to the
+/// permissions of the path.
+class OfferedRoots {
+ public:
+  static constexpr std::size_t usualBufferSize = 1 << 16;
+
+  /// `bufferSize` is how many bytes may wait for each peer. Changes beyond it are only remembered,
+  /// and sent with their latest value.
+  OfferedRoots(Pelto::EventLoop& loop, const String& path,
+               std::size_t bufferSize = usualBufferSize);
+  /// Serves only the connections that it is given.
+  explicit OfferedRoots(Pelto::EventLoop& loop, std::size_t bufferSize = usualBufferSize);
+  ~OfferedRoots();
+
+  /// Offers a tree from now on, under a name that no other one has.
+  void rootIs(const String& name, const Ptr<Entity>& root);
+  /// Serves the peer behind a connected socket, which is closed in the end.
+  void connectionIs(int socket);
+
+  /// Whether every connected process has been sent all that it mounts. One that is about to end
+  /// waits for it.
+  bool isSent() const;
+
+ private:
+  class Peer;
+  class Listener;
+
+  Pelto::EventLoop& loop_;
+  const std::size_t bufferSize_;
+  std::map<String, Ptr<Entity>> roots_;
+  std::list<Peer> peers_;
+  std::unique_ptr<Listener> listener_;
+};
+
+}  // namespace Kiv

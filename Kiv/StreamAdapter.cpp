@@ -1,0 +1,155 @@
+#include "Kiv/StreamAdapter.h"
+
+#include <utility>
+
+#include "Kiv/Exception.h"
+#include "Kiv/log/FlowIn.h"
+#include "Kiv/log/FlowOut.h"
+#include "Kiv/log/Session.h"
+#include "Kiv/text.h"
+
+namespace Kiv {
+
+using log::Row;
+using NboAttrLog::EntityId;
+using NboAttrLog::OutRecord;
+
+StreamAdapter::StreamAdapter(log::Session& session, Entity& entity, EntityId id, log::Rights rights)
+    : session_(session),
+      entity_(&entity),
+      layout_(log::Layout::of(*entity.fwkType())),
+      id_(id),
+      rights_(rights) {
+  const Ptr<PtrInterface> notifiee = entity.fwkType()->genericIfNotifiee(this);
+  notifiee_ = static_cast<Entity::NotifieeConst*>(notifiee.get());
+  notifiee_->notifierIs(Ptr<const PtrInterface>(&entity));
+  notifiee_->isRegisteredNotifieeIs(true);
+  notifiee_->isWeakReferenceIs(true);
+}
+
+StreamAdapter::~StreamAdapter() = default;
+
+void StreamAdapter::end(bool withChildren) {
+  if (!entity_) return;
+  const Ptr<StreamAdapter> self(this);
+  session_.adapterDel(*this);
+  if (withChildren) endChildren();
+  entity_ = nullptr;
+  notifiee_->isRegisteredNotifieeIs(false);
+  notifiee_->notifierIs(nullptr);
+  flowOut_.reset();
+}
+
+void StreamAdapter::endChildren() {
+  const auto endChild = [&](const void* child) {
+    if (StreamAdapter* adapter = session_.adapterOf(static_cast<const Entity*>(child)))
+      adapter->end(true);
+  };
+  for (const Row& row : layout_.rows()) {
+    if (!row.isChild) continue;
+    if (!row.isCollection) {
+      endChild(get(row, nullptr));
+      continue;
+    }
+    const CollectionAccess& children = *row.access->collection;
+    for (PtrInterface* child = children.from(entity_, nullptr); child;
+         child = children.behind(entity_, children.keyOf(child)))
+      endChild(children.valueOf(child));
+  }
+}
+
+void StreamAdapter::receive(AttributeId id, NboAttrLog::In& in) {
+  if (!rights_.isWritableByPeer)
+    throwInternalException(format("write-update from readonly proxy: %s peerName: %s",
+                                  String(entity_->fullName()), session_.connection().peerName()));
+  flowIn().apply(id, in);
+}
+
+log::FlowIn& StreamAdapter::flowIn() {
+  if (!flowIn_) flowIn_ = std::make_unique<log::FlowIn>(*this);
+  return *flowIn_;
+}
+
+void StreamAdapter::streamWhole(std::shared_ptr<void> untilSent) {
+  flowOut_ = std::make_unique<log::FlowOut>(*this, std::move(untilSent));
+  session_.schedule(*this, true);
+}
+
+bool StreamAdapter::pass() {
+  if (!flowOut_) return true;
+  if (!flowOut_->pass()) return false;
+  flowOut_.reset();
+  return true;
+}
+
+// Collections tell of each change with its key, and once more without, for those who don't want it.
+void StreamAdapter::onRawAttribute(AttributeId id, const void* key) {
+  const std::size_t place = layout_.rowOf(id);
+  if (place == log::Layout::none) return;
+  const Row& row = layout_.rows()[place];
+  if (row.isCollection && !key) return;
+  if (flowIn_ && flowIn_->isApplying(place, key)) return;
+  if (!rights_.isWritableHere)
+    throwInternalException(format("%s: %s can't be changed here: the mount is read-only",
+                                  String(entity_->fullName()), String(row.attribute->name)));
+  send(place, key);
+}
+
+// A text that is long, or of which a part is on its way, is left to a pass.
+void StreamAdapter::send(std::size_t place, const void* key) {
+  const Row& row = layout_.rows()[place];
+  if (session_.connection().hasRoomForChange() && !(row.isText && flowOut_) &&
+      !log::FlowOut::isInPieces(*this, row, key)) {
+    if (flowOut_) flowOut_->unmark(place, key);
+    return write(place, key);
+  }
+  if (!flowOut_) {
+    flowOut_ = std::make_unique<log::FlowOut>(*this);
+    session_.schedule(*this, false);
+  }
+  flowOut_->mark(place, key);
+}
+
+void StreamAdapter::write(std::size_t place, const void* key) {
+  const Row& row = layout_.rows()[place];
+  const void* value = get(row, key);
+  if (row.isChild && value)
+    return writeChild(row, key, *static_cast<Entity*>(const_cast<void*>(value)));
+  EntityId referred = 0;
+  if (row.isReference && value) {
+    const auto* entity = static_cast<const Entity*>(value);
+    const StreamAdapter* adapter = session_.adapterOf(entity);
+    if (!adapter)
+      return session_.waitFor(entity, *this, place,
+                              key ? log::encoded(*row.access->key, key) : std::string());
+    referred = adapter->id();
+  }
+  const Ptr<NboAttrLog::Out>& out = session_.out();
+  const bool isDeleted = !value && (row.isCollection || row.isChild);
+  OutRecord record(*out, id_, isDeleted ? -row.id() : row.id());
+  if (row.isCollection) row.access->key->write(out, key);
+  if (row.isReference && !isDeleted)
+    out << referred;
+  else if (!isDeleted)
+    row.access->value->write(out, value);
+  record.end();
+}
+
+// The record names the child; all else follows under the identifier that it brings.
+void StreamAdapter::writeChild(const Row& row, const void* key, Entity& child) {
+  StreamAdapter* adapter = session_.adapterOf(&child);
+  const bool isNew = !adapter;
+  if (isNew) adapter = &session_.newAdapter(child, rights_);
+  const Ptr<NboAttrLog::Out>& out = session_.out();
+  OutRecord record(*out, id_, row.id());
+  if (row.isCollection)
+    row.access->key->write(out, key);
+  else
+    out << child.name();
+  if (row.access->writeFurther) row.access->writeFurther(out, &child);
+  out << adapter->id();
+  record.end();
+  if (isNew) adapter->streamWhole(flowOut_ ? flowOut_->untilSent() : nullptr);
+}
+
+}  // namespace Kiv

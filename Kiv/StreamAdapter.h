@@ -1,0 +1,92 @@
+#pragma once
+
+#include <memory>
+
+#include "Kiv/GenericNotifiee.h"
+#include "Kiv/NboAttrLog/Record.h"
+#include "Kiv/log/Layout.h"
+
+namespace Kiv {
+
+namespace log {
+class FlowIn;
+class FlowOut;
+class Session;
+
+/// Which side may change a mounted tree. The other one only follows.
+struct Rights {
+  bool isWritableHere;
+  bool isWritableByPeer;
+};
+
+// Identifiers of records that aren't about one attribute.
+enum : AttributeId {
+  syncMode = 135,     // opens or closes the resynchronisation of all collections
+  creation = 136,     // of the topmost entity of a mounted tree
+  envelope = 144,     // around the record of a child
+  transaction = 145,  // opens or closes the resynchronisation of a collection
+  textStart = 146,    // the first piece of a long text
+  textRest = 147,     // a further one
+  greatestSpecial = 147,
+};
+enum class Transaction : std::uint8_t { begin = 0, abort = 1, end = 2 };
+
+}  // namespace log
+
+/// Keeps an entity and its counterpart behind one connection in step. It hears of each change
+/// before all other observers and writes it at once if there is room; otherwise it leaves a mark
+/// for a later pass. It doesn't keep the entity alive, and ends with it, or when its parent lets it
+/// go.
+class StreamAdapter final : public Tracked<StreamAdapter, PtrInterface>,
+                            private GenericNotifieeConst {
+ public:
+  StreamAdapter(log::Session& session, Entity& entity, NboAttrLog::EntityId id, log::Rights rights);
+  ~StreamAdapter() override;
+
+  /// Null once it has ended.
+  Entity* entity() const noexcept { return entity_; }
+  NboAttrLog::EntityId id() const noexcept { return id_; }
+  log::Rights rights() const noexcept { return rights_; }
+  log::Session& session() const noexcept { return session_; }
+  const log::Layout& layout() const noexcept { return layout_; }
+  const void* get(const log::Row& row, const void* key) const {
+    return row.access->get(entity_, key);
+  }
+
+  /// Applies a record of the peer: all of it or, if it raises an exception, nothing.
+  void receive(AttributeId id, NboAttrLog::In& in);
+  log::FlowIn& flowIn();
+
+  /// Lets later passes send everything. Who shares `untilSent` is told when it is dropped: that is
+  /// when all is sent, also of the children.
+  void streamWhole(std::shared_ptr<void> untilSent);
+  /// Sends what the peer lacks while there is room. Returns whether that was all.
+  bool pass();
+  /// Writes the record of the attribute's current value, or with a key of that entry's. An entity
+  /// that the peer doesn't know yet can't be referred to: that is made up for once it does.
+  void write(std::size_t row, const void* key);
+  /// Sends a change, or marks it.
+  void send(std::size_t row, const void* key);
+
+  /// Stops; `withChildren` also the adapters of all that the entity holds.
+  void end(bool withChildren);
+
+ private:
+  void onRawAttribute(AttributeId id, const void* key) override;
+  void onZeroReferences() override { end(true); }
+  bool isVisitedFirst() const override { return true; }
+
+  void writeChild(const log::Row& row, const void* key, Entity& child);
+  void endChildren();
+
+  log::Session& session_;
+  Entity* entity_;
+  const log::Layout& layout_;
+  const NboAttrLog::EntityId id_;
+  const log::Rights rights_;
+  Ptr<Entity::NotifieeConst> notifiee_;
+  std::unique_ptr<log::FlowOut> flowOut_;  // while the peer lacks something
+  std::unique_ptr<log::FlowIn> flowIn_;    // since the peer has sent something
+};
+
+}  // namespace Kiv

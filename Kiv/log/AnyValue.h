@@ -1,0 +1,58 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <memory>
+#include <string>
+
+#include "Kiv/ValueOps.h"
+
+namespace Kiv::log {
+
+/// A value whose type isn't known at compile time, read from the log.
+class AnyValue {
+ public:
+  AnyValue(const ValueOps& ops, NboAttrLog::In& in)
+      : ops_(ops), outside_(ops.size > sizeof inside_ ? new char[ops.size] : nullptr) {
+    ops.read(&in, address());
+  }
+  AnyValue(const AnyValue&) = delete;
+  ~AnyValue() {
+    if (ops_.fixedSize == 0) ops_.destroy(address());  // a number has nothing to destroy
+  }
+
+  void* address() noexcept { return outside_ ? outside_.get() : inside_; }
+
+ private:
+  const ValueOps& ops_;
+  const std::unique_ptr<char[]> outside_;
+  alignas(std::max_align_t) char inside_[64];
+};
+
+/// A key as it travels. That is how keys of every type are kept.
+std::string encoded(const ValueOps& ops, const void* key);
+/// Calls `use` with the address of the key that was encoded.
+template <class Use>
+void withDecoded(const ValueOps& ops, const std::string& key, const Use& use) {
+  const auto in =
+      Ptr<NboAttrLog::In>::adopt(new NboAttrLog::In(static_cast<std::uint32_t>(key.size()) + 1));
+  in->append(key);
+  AnyValue value(ops, *in);
+  use(value.address());
+}
+
+bool isSameEncoding(const ValueOps& ops, const void* a, const void* b);
+/// Keys with the same bytes are the same. Others may be too: a text is a pointer to its characters.
+inline bool isSameKey(const ValueOps& ops, const void* a, const void* b) {
+  const auto haveSame = [&](auto bytes) {
+    return std::memcmp(a, b, sizeof bytes) == 0 || isSameEncoding(ops, a, b);
+  };
+  if (a == b) return true;
+  if (ops.size == 2) return haveSame(std::uint16_t());
+  if (ops.size == 4) return haveSame(std::uint32_t());
+  if (ops.size == 8) return haveSame(std::uint64_t());
+  return std::memcmp(a, b, ops.size) == 0 || isSameEncoding(ops, a, b);
+}
+
+}  // namespace Kiv::log

@@ -1,0 +1,329 @@
+#include "Kiv/log/FlowIn.h"
+
+#include <exception>
+
+#include "Kiv/Exception.h"
+#include "Kiv/log/Session.h"
+#include "Kiv/text.h"
+
+namespace Kiv::log {
+
+// 1. A record is read to its end before anything is applied.
+//
+// 2. Between the markers of a collection, entries that the peer hasn't sent again carry the mark of
+// their reference word. It goes with any record of the entry, also if an observer raised an
+// exception, and what still has it at the closing marker is deleted.
+//
+// 3. A received child gets its identifier while its parent tells of it, before any other observer
+// hears: so what these change in it goes out.
+
+using NboAttrLog::EntityId;
+using NboAttrLog::In;
+
+namespace {
+
+constexpr std::uint64_t bit(std::size_t row) { return std::uint64_t{1} << row; }
+
+/// A deletion is written as the negative of its attribute's identifier.
+AttributeId positive(AttributeId id) {
+  const auto bits = static_cast<std::uint32_t>(id);
+  return static_cast<AttributeId>(id < 0 ? 0u - bits : bits);
+}
+
+void requireEnd(const In& in) {
+  if (in.readableBytes() > 0)
+    throwRangeException(
+        format("expected the end of the record, found %s bytes", valueToStrep(in.readableBytes())));
+}
+
+Entity* entityOf(const StreamAdapter& adapter, const Row& row) {
+  if (adapter.entity()->fwkType()->is(*row.attribute->type)) return adapter.entity();
+  throw Exception(Exception::Id::attrLogEntity, "Entity is the wrong type");
+}
+
+}  // namespace
+
+/// While it exists, its record is being applied.
+class FlowIn::Applied {
+ public:
+  Applied(FlowIn& flowIn, std::size_t itsRow, const void* itsKey, EntityId itsChild = 0)
+      : row(itsRow), key(itsKey), child(itsChild), flowIn_(flowIn) {
+    flowIn_.applied_ = this;
+  }
+  Applied(const Applied&) = delete;
+  ~Applied() {
+    flowIn_.applied_ = nullptr;
+    const Row& its = flowIn_.rowAt(row);
+    const Entity* owner = flowIn_.adapter_.entity();
+    if (flowIn_.open_ & bit(row) && owner && its.access->get(owner, key))
+      its.access->collection->from(owner, key)->kivMarkedForDeletionIs(false);
+  }
+
+  const std::size_t row;
+  const void* const key;
+  const EntityId child;
+  bool isHeard = false;
+  bool isBound = false;
+
+ private:
+  FlowIn& flowIn_;
+};
+
+void FlowIn::apply(AttributeId id, In& in) {
+  if (applied_) throwInternalException("entity reactor is already active");
+  const Ptr<Entity> held = adapter_.entity();  // an observer may let it go
+  if (positive(id) > greatestSpecial) return applyRecord(placeOf(id), in, 0);
+  if (id == syncMode) return applySyncMode(in);
+  if (id == transaction) {
+    const std::size_t row = placeOf(in.nextint()).row;
+    const auto type = static_cast<Transaction>(in.nextU8());
+    requireEnd(in);
+    return applyTransaction(row, type);
+  }
+  if (id == textStart) return startText(in);
+  if (id == textRest) return continueText(placeOf(in.nextint()).row, in);
+  if (id == envelope || id == -envelope) return applyEnvelope(id, in);
+  applyRecord(placeOf(id), in, 0);
+}
+
+FlowIn::Place FlowIn::placeOf(AttributeId id) const {
+  const bool isDeleted = id < 0;
+  const std::size_t row = adapter_.layout().rowOf(positive(id));
+  if (row == Layout::none || (isDeleted && !rowAt(row).isCollection && !rowAt(row).isChild))
+    throwRangeException(format("%s has no records of attribute %s",
+                               String(adapter_.entity()->fwkType()->name), valueToStrep(id)));
+  return {row, isDeleted};
+}
+
+void FlowIn::applyRecord(Place place, In& in, std::uint32_t idAfter) {
+  const Row& row = rowAt(place.row);
+  if (!row.isCollection && !row.isChild)
+    return row.isReference ? applyReference(place.row, nullptr, in)
+                           : applyValue(place.row, nullptr, in);
+  if (place.isDeleted && !row.isCollection) {
+    requireEnd(in);
+    return applyDeletion(place.row, nullptr);
+  }
+  AnyValue key(*row.access->key, in);
+  if (place.isDeleted) {
+    requireEnd(in);
+    applyDeletion(place.row, key.address());
+  } else if (row.isChild) {
+    applyChild(place.row, key, in, idAfter);
+  } else if (row.isReference) {
+    applyReference(place.row, key.address(), in);
+  } else {
+    applyValue(place.row, key.address(), in);
+  }
+}
+
+void FlowIn::set(std::size_t row, void* key, const void* value) {
+  const Applied applied(*this, row, key);
+  rowAt(row).access->set(adapter_.entity(), key, value);
+}
+
+void FlowIn::applyValue(std::size_t row, void* key, In& in) {
+  AnyValue value(*rowAt(row).access->value, in);
+  requireEnd(in);
+  forget(row, key);
+  set(row, key, value.address());
+}
+
+void FlowIn::applyDeletion(std::size_t row, void* key) {
+  forget(row, key);
+  const Applied applied(*this, row, key);
+  rowAt(row).access->del(adapter_.entity(), key);
+}
+
+// What refers to an entity that isn't here is empty until it arrives.
+void FlowIn::applyReference(std::size_t row, void* key, In& in) {
+  const EntityId id = in.nextU64();
+  requireEnd(in);
+  const StreamAdapter* referred = id ? adapter_.session().adapterOf(id) : nullptr;
+  Entity* entity = referred ? entityOf(*referred, rowAt(row)) : nullptr;
+  forget(row, key);
+  if (id && !entity) {
+    unresolved_[{row, key ? encoded(*rowAt(row).access->key, key) : std::string()}] = id;
+    adapter_.session().waitFor(id, adapter_);
+  }
+  set(row, key, entity);
+}
+
+void FlowIn::entityArrived(EntityId id) {
+  for (auto next = unresolved_.begin(); next != unresolved_.end();) {
+    const auto waiting = next++;
+    const StreamAdapter* referred = adapter_.session().adapterOf(id);
+    if (waiting->second != id || !referred) continue;
+    const std::size_t row = waiting->first.first;
+    const std::string key = waiting->first.second;
+    unresolved_.erase(waiting);
+    Entity* entity = entityOf(*referred, rowAt(row));
+    if (rowAt(row).isCollection)
+      withDecoded(*rowAt(row).access->key, key, [&](void* decoded) { set(row, decoded, entity); });
+    else
+      set(row, nullptr, entity);
+    next = unresolved_.begin();  // an observer may have changed others
+  }
+}
+
+// A child that was created with other arguments is in the way.
+void FlowIn::applyChild(std::size_t row, AnyValue& key, In& in, std::uint32_t idAfter) {
+  const AttributeAccess& access = *rowAt(row).access;
+  std::optional<AnyValue> further;
+  if (access.further) further.emplace(*access.further, in);
+  if (idAfter > 0) {
+    if (in.readableBytes() < idAfter)
+      throwRangeException("the envelope's offset of the identifier lies before the end of the key");
+    in.nextBytes(in.readableBytes() - idAfter);
+  }
+  const EntityId id = in.nextU64();
+  if (idAfter == 0) requireEnd(in);
+  Entity* owner = adapter_.entity();
+  const auto child = [&] {
+    return static_cast<Entity*>(const_cast<void*>(access.get(owner, key.address())));
+  };
+  adapter_.session().requireFree(id, child());
+  const void* argument = further ? further->address() : nullptr;
+  Applied applied(*this, row, key.address(), id);
+  try {
+    const Expect inTheWay(Exception::Id::nameInUse);
+    access.set(owner, key.address(), argument);
+  } catch (const NameInUseException&) {
+    if (applied.isHeard) throw;
+    access.del(owner, key.address());
+    access.set(owner, key.address(), argument);
+  }
+  if (!applied.isBound) bindChild(child());
+}
+
+void FlowIn::bindChild(Entity* child) {
+  if (!child) return;
+  applied_->isBound = true;
+  adapter_.session().entityIdIs(*child, applied_->child, adapter_.rights());
+}
+
+bool FlowIn::isApplying(std::size_t row, const void* key) {
+  const Row& its = rowAt(row);
+  if (!applied_ || applied_->row != row ||
+      (key && !isSameKey(*its.access->key, key, applied_->key))) {
+    if (!unresolved_.empty()) forget(row, key);
+    return false;
+  }
+  applied_->isHeard = true;
+  if (applied_->child && !applied_->isBound)
+    bindChild(static_cast<Entity*>(const_cast<void*>(adapter_.get(its, key))));
+  return true;
+}
+
+void FlowIn::forget(std::size_t row, const void* key) {
+  if (text_ && text_->row == row) text_.reset();
+  if (!unresolved_.empty())
+    unresolved_.erase({row, key ? encoded(*rowAt(row).access->key, key) : std::string()});
+}
+
+// The lengths are those of the envelope's head, from its start on, and of what lies before the
+// child's identifier. None is trusted.
+void FlowIn::applyEnvelope(AttributeId id, In& in) {
+  const std::uint32_t payload = in.readableBytes();
+  const std::uint32_t head = in.nextU16();
+  const std::uint32_t idOffset = in.nextU16();
+  if (head < 4 || head > payload)
+    throwRangeException(format("an envelope's head of %s bytes in a record of %s",
+                               valueToStrep(head), valueToStrep(payload)));
+  const auto left = [&] { return head - (payload - in.readableBytes()); };
+  while (left() >= 4) {
+    const AttributeId candidate = in.nextint();
+    const std::size_t row = adapter_.layout().rowOf(positive(candidate));
+    if (row == Layout::none || !rowAt(row).isChild) continue;
+    id = candidate;
+    break;
+  }
+  in.nextBytes(left());
+  if (id > 0) in.nextU32();
+  const Place place = placeOf(id);
+  if (idOffset > 0 && !place.isDeleted && idOffset + sizeof(EntityId) > payload)
+    throwRangeException("the envelope's offset of the identifier lies behind the record");
+  applyRecord(place, in, idOffset > 0 ? payload - idOffset : 0);
+}
+
+void FlowIn::startText(In& in) {
+  const auto [row, isDeleted] = placeOf(in.nextint());
+  const Row& its = rowAt(row);
+  if (isDeleted || !its.isText) throwRangeException("pieces of what is no text");
+  std::string key;
+  if (its.isCollection) key = encoded(*its.access->key, AnyValue(*its.access->key, in).address());
+  text_ = {row, std::move(key), in.nextU32(), {}};
+  continueText(row, in);
+}
+
+void FlowIn::continueText(std::size_t row, In& in) {
+  const std::uint32_t size = in.readableBytes();
+  if (!text_ || text_->row != row) throwRangeException("a piece of a text that hasn't begun");
+  if (size > text_->length - text_->arrived.size()) {
+    text_.reset();
+    throwRangeException("a piece of a text goes beyond its end");
+  }
+  const std::size_t end = text_->arrived.size();
+  text_->arrived.resize(end + size);
+  in.read(text_->arrived.data() + end, size);
+  if (text_->arrived.size() == text_->length) endText();
+}
+
+void FlowIn::endText() {
+  const Text text = *std::exchange(text_, std::nullopt);
+  const String value(text.arrived);
+  if (rowAt(text.row).isCollection)
+    withDecoded(*rowAt(text.row).access->key, text.key,
+                [&](void* key) { set(text.row, key, &value); });
+  else
+    set(text.row, nullptr, &value);
+}
+
+void FlowIn::applyTransaction(std::size_t row, Transaction type) {
+  if (type != Transaction::begin && text_ && text_->row == row) text_.reset();
+  if (!rowAt(row).isCollection) return;
+  if (type == Transaction::begin) markEntries(row);
+  if (type == Transaction::end) deleteMarked(row);
+}
+
+void FlowIn::applySyncMode(In& in) {
+  constexpr std::uint32_t resynchronising = 2;
+  const std::uint32_t mode = in.nextU32();
+  requireEnd(in);
+  for (std::size_t row = 0; row < adapter_.layout().rows().size(); ++row)
+    if (rowAt(row).isCollection)
+      applyTransaction(row, mode == resynchronising ? Transaction::begin : Transaction::end);
+}
+
+void FlowIn::markEntries(std::size_t row) {
+  const CollectionAccess& entries = *rowAt(row).access->collection;
+  const Entity* owner = adapter_.entity();
+  for (PtrInterface* entry = entries.from(owner, nullptr); entry;
+       entry = entries.behind(owner, entries.keyOf(entry)))
+    entry->kivMarkedForDeletionIs(true);
+  open_ |= bit(row);
+  unresolved_.erase(unresolved_.lower_bound({row, {}}), unresolved_.lower_bound({row + 1, {}}));
+}
+
+// An observer that raises an exception doesn't keep the other entries alive.
+void FlowIn::deleteMarked(std::size_t row) {
+  open_ &= ~bit(row);
+  const AttributeAccess& access = *rowAt(row).access;
+  const CollectionAccess& entries = *access.collection;
+  std::exception_ptr first;
+  Ptr<PtrInterface> entry;
+  for (entry = entries.from(adapter_.entity(), nullptr); entry && adapter_.entity();
+       entry = entries.behind(adapter_.entity(), entries.keyOf(entry.get()))) {
+    if (!entry->kivMarkedForDeletion()) continue;
+    entry->kivMarkedForDeletionIs(false);
+    try {
+      const Applied applied(*this, row, entries.keyOf(entry.get()));
+      access.del(adapter_.entity(), applied.key);
+    } catch (...) {
+      if (!first) first = std::current_exception();
+    }
+  }
+  if (first) std::rethrow_exception(first);
+}
+
+}  // namespace Kiv::log

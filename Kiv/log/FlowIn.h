@@ -1,0 +1,71 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <utility>
+
+#include "Kiv/StreamAdapter.h"
+#include "Kiv/log/AnyValue.h"
+
+namespace Kiv::log {
+
+/// Applies what the peer sends about an entity, and keeps what has arrived in part. Changes go
+/// through the entity's own members, so its observers hear of them as of local ones.
+class FlowIn {
+ public:
+  explicit FlowIn(StreamAdapter& adapter) : adapter_(adapter) {}
+
+  /// See StreamAdapter::receive().
+  void apply(AttributeId id, NboAttrLog::In& in);
+  /// Whether a change is the one that a record makes, which the peer knows. Every other change is a
+  /// local one, also if an observer makes it meanwhile.
+  bool isApplying(std::size_t row, const void* key);
+  /// The peer has announced an entity that a reference waited for.
+  void entityArrived(NboAttrLog::EntityId id);
+
+ private:
+  class Applied;
+  struct Text {
+    std::size_t row;
+    std::string key;
+    std::uint32_t length;
+    std::string arrived;
+  };
+  struct Place {
+    std::size_t row;
+    bool isDeleted;
+  };
+
+  const Row& rowAt(std::size_t row) const noexcept { return adapter_.layout().rows()[row]; }
+  Place placeOf(AttributeId id) const;
+
+  void applyValue(std::size_t row, void* key, NboAttrLog::In& in);
+  void applyReference(std::size_t row, void* key, NboAttrLog::In& in);
+  void applyChild(std::size_t row, AnyValue& key, NboAttrLog::In& in, std::uint32_t idAfter);
+  void applyDeletion(std::size_t row, void* key);
+  void applyRecord(Place place, NboAttrLog::In& in, std::uint32_t idAfter);
+  void applyEnvelope(AttributeId id, NboAttrLog::In& in);
+  void set(std::size_t row, void* key, const void* value);
+  void bindChild(Entity* child);
+
+  void startText(NboAttrLog::In& in);
+  void continueText(std::size_t row, NboAttrLog::In& in);
+  void endText();
+
+  void applyTransaction(std::size_t row, Transaction type);
+  void applySyncMode(NboAttrLog::In& in);
+  void markEntries(std::size_t row);
+  void deleteMarked(std::size_t row);
+  void forget(std::size_t row, const void* key);
+
+  StreamAdapter& adapter_;
+  Applied* applied_ = nullptr;
+  std::uint64_t open_ = 0;  // a bit for each collection whose entries may be marked for deletion
+  std::optional<Text> text_;
+  // References to entities that haven't arrived, by attribute and key.
+  std::map<std::pair<std::size_t, std::string>, NboAttrLog::EntityId> unresolved_;
+};
+
+}  // namespace Kiv::log

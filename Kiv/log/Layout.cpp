@@ -1,0 +1,61 @@
+#include "Kiv/log/Layout.h"
+
+#include <string_view>
+#include <unordered_map>
+
+#include "Kiv/Exception.h"
+
+namespace Kiv::log {
+
+namespace {
+
+/// A type's own attributes: its record begins with those of its base, the accesses don't.
+std::span<const KivAttr> ownAttributes(const KivType& type) {
+  const std::size_t inherited = type.base ? type.base->attributeCount : 0;
+  return {type.attributes + inherited, type.attributeCount - inherited};
+}
+
+const AttributeAccess& accessAt(const KivType& type, std::size_t place) {
+  return static_cast<const KivClass&>(type).access[place];
+}
+
+}  // namespace
+
+const Layout& Layout::of(const KivType& type) {
+  static thread_local std::unordered_map<const KivType*, Layout> layouts;
+  const auto known = layouts.find(&type);
+  return known != layouts.end() ? known->second
+                                : layouts.emplace(&type, Layout(type)).first->second;
+}
+
+Layout::Layout(const KivType& type) { addLevel(type); }
+
+void Layout::addLevel(const KivType& type) {
+  if (type.base) addLevel(*type.base);
+  const std::span<const KivAttr> attributes = ownAttributes(type);
+  for (std::size_t i = 0; i < attributes.size(); ++i) {
+    const KivAttr& attribute = attributes[i];
+    const auto has = [&](std::uintptr_t flag) { return (attribute.flags & flag) != 0; };
+    if (!has(KivAttr::streamed)) continue;
+    if (rows_.size() == mostRows)
+      throwInternalException(String(type.name) + ": more than 64 attributes travel");
+    const bool isChild = has(KivAttr::child);
+    const bool isEntity = has(KivAttr::entity);
+    rowOfId_.resize(static_cast<std::size_t>(attribute.id) - firstId + 1, none);
+    rowOfId_.back() = static_cast<std::uint8_t>(rows_.size());
+    rows_.push_back({&attribute, &accessAt(type, i), has(KivAttr::collection), isChild,
+                     isEntity && !isChild,
+                     !isEntity && attribute.type->name == std::string_view("Kiv::String")});
+  }
+}
+
+const AttributeAccess* accessOf(const KivType& type, std::string_view attribute) {
+  for (const KivType* level = &type; level->base; level = level->base) {
+    const std::span<const KivAttr> attributes = ownAttributes(*level);
+    for (std::size_t i = 0; i < attributes.size(); ++i)
+      if (attributes[i].name == attribute) return &accessAt(*level, i);
+  }
+  return nullptr;
+}
+
+}  // namespace Kiv::log

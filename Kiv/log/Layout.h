@@ -1,0 +1,54 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "Kiv/AttributeAccess.h"
+
+namespace Kiv::log {
+
+/// An attribute that travels.
+struct Row {
+  const KivAttr* attribute;
+  const AttributeAccess* access;
+  bool isCollection;
+  bool isChild;      // or several
+  bool isReference;  // or several, to entities that are owned elsewhere
+  bool isText;       // which travels in pieces if it is long
+
+  AttributeId id() const noexcept { return static_cast<AttributeId>(attribute->id); }
+};
+
+/// The attributes of a type that travel, with those of its bases: in ascending order of their
+/// identifiers, which is that in which they are sent.
+class Layout {
+ public:
+  /// As many have room in the words that mark them.
+  static constexpr std::size_t mostRows = 64;
+  static constexpr std::size_t none = mostRows;
+
+  /// It is made once in each thread that needs it.
+  static const Layout& of(const KivType& type);
+
+  std::span<const Row> rows() const noexcept { return rows_; }
+  /// The place of the attribute with this identifier, or none.
+  std::size_t rowOf(AttributeId id) const noexcept {
+    const auto place = static_cast<std::uint32_t>(id) - firstId;
+    return place < rowOfId_.size() ? rowOfId_[place] : none;
+  }
+
+ private:
+  static constexpr std::uint32_t firstId = 256;
+
+  explicit Layout(const KivType& type);
+  void addLevel(const KivType& type);
+
+  std::vector<Row> rows_;
+  std::vector<std::uint8_t> rowOfId_;
+};
+
+/// How to reach the attribute of this name, or null.
+const AttributeAccess* accessOf(const KivType& type, std::string_view attribute);
+
+}  // namespace Kiv::log

@@ -1,0 +1,111 @@
+#pragma once
+
+#include <deque>
+#include <memory>
+#include <set>
+#include <string>
+#include <tuple>
+#include <unordered_map>
+#include <vector>
+
+#include "Kiv/NboAttrLog/Connection.h"
+#include "Kiv/StreamAdapter.h"
+
+namespace Kiv::log {
+
+using NboAttrLog::EntityId;
+
+/// One end of a connection that trees are mounted over: finds the entity that a record is about,
+/// and shares out the room for what the peer lacks.
+class Session : private NboAttrLog::Connection::User {
+ public:
+  /// Each end gives every second identifier, so that both can create entities at the same time.
+  enum class Side { owner = 0, mounting = 1 };
+
+  NboAttrLog::Connection& connection() noexcept { return connection_; }
+  const Ptr<NboAttrLog::Out>& out() noexcept { return connection_.out(); }
+  /// Whether the peer has been sent all that it should know.
+  bool isSent() const noexcept {
+    return connection_.isSent() && changed_.empty() && whole_.empty() && due_.empty();
+  }
+
+  /// Null for what the peer doesn't know.
+  StreamAdapter* adapterOf(const Entity* entity) const noexcept;
+  StreamAdapter* adapterOf(EntityId id) const noexcept;
+
+  /// Gives an entity an identifier. The caller tells the peer.
+  StreamAdapter& newAdapter(Entity& entity, Rights rights);
+  /// Raises an error if the peer can't announce this entity, null for a new one, as `id`.
+  void requireFree(EntityId id, const Entity* entity) const;
+  /// Gives an entity the identifier under which the peer has announced it.
+  void entityIdIs(Entity& entity, EntityId id, Rights rights);
+  void adapterDel(StreamAdapter& adapter) noexcept;
+  /// Lets the adapter's passes run as long as it has something to send.
+  void schedule(StreamAdapter& adapter, bool isWhole);
+
+  /// Sends the attribute again once the peer knows the entity that it refers to.
+  void waitFor(const Entity* entity, const StreamAdapter& adapter, std::size_t row,
+               std::string key);
+  /// Tells the adapter once the peer has announced the entity with this identifier.
+  void waitFor(EntityId id, const StreamAdapter& adapter);
+
+ protected:
+  Session(Pelto::EventLoop& loop, int socket, std::size_t bufferSize, Side side);
+  ~Session();
+
+  static constexpr EntityId noEntity = 0;       // in records about the connection itself
+  static constexpr EntityId createdEntity = 1;  // in those that create the top of a tree
+
+  // The attributes of records about the connection itself.
+  enum : AttributeId {
+    hello = 1,   // the first record each way
+    mount = 2,   // asks for a tree
+    inStep = 3,  // all of it is sent
+  };
+  static constexpr std::uint32_t version = 1;
+
+  void sendHello();
+  /// Raises an error if the peer speaks another version.
+  void requireVersion(NboAttrLog::In& in);
+
+  virtual void onControl(const NboAttrLog::Header& header, NboAttrLog::In& in) = 0;
+  /// The connection is lost. This may end in it.
+  virtual void onLost() = 0;
+
+ private:
+  struct Waiting {
+    EntityId adapter;
+    std::size_t row;
+    std::string key;
+    friend auto operator<=>(const Waiting&, const Waiting&) = default;
+  };
+  using Queue = std::deque<Ptr<StreamAdapter>>;
+
+  void onRecord(const NboAttrLog::Header& header, NboAttrLog::In& in) override;
+  void onRoom() override;
+  void onEnd(const String& reason) override;
+  void report(const char* what, const char* error);
+  void runPasses(Queue& queue);
+  void adapterIs(const Ptr<StreamAdapter>& adapter);
+  void sendDueReferences();
+  void resolveArrived();
+
+  const Side side_;
+  EntityId newestId_;
+  std::unordered_map<EntityId, Ptr<StreamAdapter>> adapters_;
+  mutable StreamAdapter* latest_ = nullptr;  // that was looked up: often it is the next one too
+  std::unordered_map<const Entity*, StreamAdapter*> adapterOfEntity_;
+
+  Queue changed_;  // whose entity the peer knows, but for some changes
+  Queue whole_;
+  bool isChangedFirst_ = true;
+
+  std::unordered_map<const Entity*, std::set<Waiting>> waiting_;
+  std::vector<Waiting> due_;
+  std::unordered_map<EntityId, std::set<EntityId>> awaited_;
+  std::vector<EntityId> arrived_;
+
+  NboAttrLog::Connection connection_;
+};
+
+}  // namespace Kiv::log

@@ -1,0 +1,127 @@
+#include "Kiv/NboAttrLog/Connection.h"
+
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+#include <new>
+
+#include "Kiv/text.h"
+
+namespace Kiv::NboAttrLog {
+
+// While a record is read nothing else is, also when an observer runs the event loop: the input
+// would move, and its entity isn't done with the record. The loop is only told so if it asks.
+
+constexpr std::uint32_t inputSize = 1 << 16;
+
+Connection::Connection(Pelto::EventLoop& loop, int socket, std::size_t bufferSize, User& user)
+    : socket_(socket),
+      bufferSize_(bufferSize),
+      user_(user),
+      out_(Ptr<Out>::adopt(new Out)),
+      in_(Ptr<In>::adopt(new In(inputSize))),
+      send_(loop, [this] { send(); }),
+      watch_(loop, socket, [this](Pelto::Watch::Ready ready) { onReady(ready); }) {
+  wantedIs();
+}
+
+Connection::~Connection() {
+  watch_.wantedIs({});
+  ::close(socket_);
+}
+
+String Connection::peerName() const {
+  ucred peer{};
+  socklen_t size = sizeof peer;
+  ::getsockopt(socket_, SOL_SOCKET, SO_PEERCRED, &peer, &size);
+  return format("process %s", valueToStrep(peer.pid));
+}
+
+void Connection::breakOff() noexcept { ::shutdown(socket_, SHUT_RDWR); }
+
+void Connection::wantedIs() { watch_.wantedIs({!isPaused_, isSocketFull_}); }
+
+bool Connection::hasMadeRoom() {
+  sendBytes();
+  return out_->unsent().size() < bufferSize_;
+}
+
+void Connection::send() {
+  sendBytes();
+  if (hasRoomForPass()) user_.onRoom();
+}
+
+void Connection::sendBytes() {
+  while (!isSocketFull_ && !out_->unsent().empty()) {
+    const auto bytes = out_->unsent();
+    const ssize_t sent = ::send(socket_, bytes.data(), bytes.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
+    if (sent > 0) {
+      out_->sentIs(static_cast<std::size_t>(sent));
+    } else if (errno == EAGAIN) {
+      isSocketFull_ = true;
+      wantedIs();
+    } else if (errno != EINTR) {
+      return breakOff();  // reading tells the user
+    }
+  }
+}
+
+void Connection::onReady(Pelto::Watch::Ready ready) {
+  if (ready.toWrite) {
+    isSocketFull_ = false;
+    wantedIs();
+    send();
+  }
+  if (!ready.toRead) return;
+  if (!isReading_) return receive();
+  isPaused_ = true;
+  wantedIs();
+}
+
+void Connection::receive() {
+  if (in_->readableBytes() == 0) {  // from the start of the ring on, records lie in one piece
+    in_->positionIs(0);
+    in_->readLimitIs(0);
+  }
+  std::span<char> to;
+  try {
+    to = in_->space();
+  } catch (const std::bad_alloc&) {
+    return user_.onEnd("no memory for a record of this length");
+  }
+  const ssize_t arrived = ::recv(socket_, to.data(), to.size(), MSG_DONTWAIT);
+  if (arrived < 0 && (errno == EAGAIN || errno == EINTR)) return;
+  if (arrived == 0 || (arrived < 0 && errno == ECONNRESET)) return user_.onEnd("");
+  if (arrived < 0) return user_.onEnd(std::strerror(errno));
+  in_->arrivedIs(static_cast<std::uint32_t>(arrived));
+  readRecords();
+}
+
+void Connection::readRecords() {
+  while (in_->readableBytes() >= Header::size) {
+    const std::uint32_t start = in_->position();
+    char bytes[Header::size];
+    in_->read(bytes, sizeof bytes);
+    const Header header = Header::read(bytes);
+    if (header.sequence != nextSequence_ || header.payloadSize > Header::greatestPayload)
+      return user_.onEnd("its records have lost their order");
+    if (in_->readableBytes() < header.payloadSize) {
+      in_->positionIs(start);
+      break;
+    }
+    ++nextSequence_;
+    const std::uint32_t end = in_->after(in_->position(), header.payloadSize);
+    isReading_ = true;
+    {
+      const ConnectionInSizeAnchor payload(in_, header.payloadSize);
+      user_.onRecord(header, *in_);
+    }
+    isReading_ = false;
+    in_->positionIs(end);
+  }
+  if (std::exchange(isPaused_, false)) wantedIs();
+}
+
+}  // namespace Kiv::NboAttrLog

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <memory>
+
+#include "Kiv/NboAttrLog/Record.h"
+#include "Pelto/EventLoop.h"
+
+namespace Kiv::NboAttrLog {
+
+/// Two streams of records, to and from a peer, over a connected socket. Writing never waits: what
+/// the socket doesn't take stays in the output, and it is for the user to write no more than there
+/// is room for.
+class Connection {
+ public:
+  /// Whom a connection tells. What arrives is read by onRecord(), whose input ends with the record.
+  class User {
+   public:
+    virtual void onRecord(const Header& header, In& in) = 0;
+    /// There is room for a pass.
+    virtual void onRoom() = 0;
+    /// The last call. The connection may end in it. Without a reason the peer has ended it.
+    virtual void onEnd(const String& reason) = 0;
+
+   protected:
+    ~User() = default;
+  };
+
+  /// Owns the socket. `bufferSize` is how much output may wait for the peer.
+  Connection(Pelto::EventLoop& loop, int socket, std::size_t bufferSize, User& user);
+  Connection(const Connection&) = delete;
+  ~Connection();
+
+  /// A record that is written to it goes out soon, with all that are written meanwhile.
+  const Ptr<Out>& out() noexcept {
+    send_.schedule();
+    return out_;
+  }
+  /// Whether a change may be written at once. It is a threshold and not a limit: what is written
+  /// then may be longer than the buffer.
+  bool hasRoomForChange() { return out_->unsent().size() < bufferSize_ || hasMadeRoom(); }
+  /// Whether to go on with what the peer lacks. It leaves half of the buffer to changes, so that
+  /// these don't wait until all is sent.
+  bool hasRoomForPass() const noexcept { return out_->unsent().size() <= bufferSize_ / 2; }
+  bool isSent() const noexcept { return out_->unsent().empty(); }
+  std::size_t bufferSize() const noexcept { return bufferSize_; }
+  /// Who the peer is, for messages.
+  String peerName() const;
+  /// Lets the connection end soon, through onEnd().
+  void breakOff() noexcept;
+
+ private:
+  bool hasMadeRoom();
+  void send();
+  void sendBytes();
+  void onReady(Pelto::Watch::Ready ready);
+  void receive();
+  void readRecords();
+  void wantedIs();
+
+  const int socket_;
+  const std::size_t bufferSize_;
+  User& user_;
+  const Ptr<Out> out_;
+  const Ptr<In> in_;
+  std::uint16_t nextSequence_ = 0;
+  bool isReading_ = false;
+  bool isPaused_ = false;
+  bool isSocketFull_ = false;
+  Pelto::Callback send_;
+  Pelto::Watch watch_;
+};
+
+}  // namespace Kiv::NboAttrLog

@@ -1,0 +1,73 @@
+// An owner whose records a test writes itself, right or wrong.
+#pragma once
+
+#include <functional>
+
+#include "Kiv/NboAttrLog/Record.h"
+#include "Kiv/StreamAdapter.h"
+#include "Test/Host.h"
+#include "mounting.h"
+
+namespace Test {
+
+using Kiv::AttributeId;
+using Kiv::Ptr;
+using Kiv::NboAttrLog::EntityId;
+using Kiv::NboAttrLog::Out;
+using Write = std::function<void(const Ptr<Out>& out)>;
+
+enum : AttributeId { changes = 259, title = 262, vniOfVlan = 265, card = 271 };  // of a Host
+inline constexpr AttributeId neighbour = 260, voltage = 386;                     // of a Card
+inline constexpr EntityId top = 2;
+
+inline void write(const Ptr<Out>& out, EntityId entity, AttributeId attribute,
+                  const Write& payload) {
+  Kiv::NboAttrLog::OutRecord record(*out, entity, attribute);
+  payload(out);
+  record.end();
+}
+
+inline std::string unsent(const Ptr<Out>& out) {
+  const auto bytes = out->unsent();
+  const std::string text(bytes.begin(), bytes.end());
+  out->sentIs(bytes.size());
+  return text;
+}
+
+inline const Write createHost = [](auto& to) {
+  to << 0u << top << "Test::Host"
+     << ""
+     << "a";
+};
+
+/// A process that has mounted a Host from such an owner.
+struct Mounting {
+  explicit Mounting(const Write& creation = createHost, std::uint32_t version = 1,
+                    MountedRoots::Access access = readOnly)
+      : root(mounted.mount("a", access)) {
+    record(0, 1, [&](auto& to) { to << version; });
+    record(1, Kiv::log::creation, creation);
+    host = dynamic_cast<Host*>(root.entity.get());
+  }
+
+  void record(EntityId entity, AttributeId attribute, const Write& payload) {
+    write(out, entity, attribute, payload);
+    sockets.send(unsent(out));
+    settle(loop);
+  }
+  void record(AttributeId attribute, const Write& payload) { record(top, attribute, payload); }
+  void transaction(AttributeId attribute, Kiv::log::Transaction type) {
+    record(Kiv::log::transaction,
+           [&](auto& to) { to << attribute << static_cast<std::uint8_t>(type); });
+  }
+
+  Reports reports;
+  Pelto::EventLoop loop;
+  SocketPair sockets;
+  MountedRoots mounted{loop, sockets.ends[1]};
+  const MountedRoots::Root& root;
+  const Ptr<Out> out = Ptr<Out>::adopt(new Out);
+  Ptr<Host> host;
+};
+
+}  // namespace Test

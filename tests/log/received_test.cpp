@@ -1,0 +1,400 @@
+#include <gmock/gmock.h>
+
+#include "byHand.h"
+
+// What a peer may send, right or wrong: the test writes the records of an owner itself.
+namespace Test {
+namespace {
+
+using Corvel::IntfId;
+using Kiv::dump;
+using Kiv::String;
+using testing::HasSubstr;
+struct Received : testing::Test, Mounting {};
+
+struct Refused {
+  const char* what;
+  AttributeId attribute;
+  Write payload;
+  const char* error;
+};
+
+const Refused refused[] = {
+    {"an unknown attribute", 999, [](auto&) {}, "Test::Host has no records of attribute 999"},
+    {"one that doesn't travel", 130, [](auto&) {}, "no records of attribute 130"},
+    {"the deletion of a single value", -changes, [](auto&) {}, "no records of attribute -259"},
+    {"the least attribute", INT32_MIN, [](auto&) {}, "no records of attribute -2147483648"},
+    {"no value", changes, [](auto&) {}, "expected 8 bytes, found 0"},
+    {"a part of a value", changes, [](auto& to) { to << 1u; }, "expected 8 bytes, found 4"},
+    {"more than a value", changes, [](auto& to) { to << std::uint64_t{1} << true; },
+     "found 1 bytes"},
+    {"a text without an end", title, [](auto& to) { to << 1000u << 'x'; }, "expected 1000 bytes"},
+    {"a key outside its range", vniOfVlan, [](auto& to) { to << std::uint16_t{4095} << 5u; },
+     "VlanId::value < 1 or > 4094 not allowed"},
+    {"a value outside its range", vniOfVlan, [](auto& to) { to << std::uint16_t{9} << 16777217u; },
+     "VniOrNone::value < 0 or > 16777216 not allowed"},
+    {"a deletion with a value", -vniOfVlan, [](auto& to) { to << std::uint16_t{5} << 5u; },
+     "found 4 bytes"},
+    {"a child without an identifier", card, [](auto& to) { to << IntfId("Et1") << "x"; },
+     "8 bytes"},
+    {"a child with the parent's identifier", card,
+     [](auto& to) { to << IntfId("Ethernet9") << "x" << top; }, "identifier 2 isn't free"},
+    {"a child with an identifier of this side", card,
+     [](auto& to) { to << IntfId("Ethernet9") << "x" << EntityId{7}; }, "identifier 7 isn't free"},
+    {"a child with no interface's name", card,
+     [](auto& to) { to << ~std::uint64_t{0} << "x" << EntityId{8}; },
+     "no interface name packs to the identifier"},
+    {"a transaction of a single value's deletion", Kiv::log::transaction,
+     [](auto& to) { to << -changes << std::uint8_t{0}; }, "no records of attribute -259"},
+    {"a further piece of no text", Kiv::log::textRest, [](auto& to) { to << title << 'x'; },
+     "a text that hasn't begun"},
+    {"pieces of a number", Kiv::log::textStart, [](auto& to) { to << changes << 9u; }, "no text"},
+    {"a text longer than it says", Kiv::log::textStart,
+     [](auto& to) { to << title << 1u << std::uint16_t{0}; }, "beyond its end"},
+    {"an envelope without a head", Kiv::log::envelope, [](auto& to) { to << std::uint32_t{0}; },
+     "head of 0 bytes in a record of 4"},
+    {"an envelope's head longer than the record", Kiv::log::envelope,
+     [](auto& to) { to << std::uint16_t{9} << std::uint16_t{0} << card; },
+     "9 bytes in a record of 8"},
+    {"an envelope without a child's attribute", Kiv::log::envelope,
+     [](auto& to) { to << std::uint16_t{8} << std::uint16_t{0} << changes << 0u; },
+     "no records of attribute 144"},
+    {"an envelope whose identifier lies in its key", Kiv::log::envelope,
+     [](auto& to) {
+       to << std::uint16_t{8} << std::uint16_t{9} << card << 0u << IntfId("Ethernet9") << "x"
+          << EntityId{8};
+     },
+     "before the end of the key"},
+    {"an envelope whose identifier lies behind it", Kiv::log::envelope,
+     [](auto& to) {
+       to << std::uint16_t{8} << std::uint16_t{30} << card << 0u << IntfId("Ethernet9") << "x"
+          << EntityId{8};
+     },
+     "behind the record"},
+};
+
+TEST_F(Received, badRecordsChangeNothing) {
+  record(vniOfVlan, [](auto& to) { to << std::uint16_t{5} << 500u; });
+  std::uint64_t count = 0;
+  for (const Refused& each : refused) {
+    SCOPED_TRACE(each.what);
+    reports.text.clear();
+    const String before = dump(*host);
+    record(each.attribute, each.payload);
+    EXPECT_THAT(reports.text, HasSubstr(each.error));
+    EXPECT_EQ(dump(*host), before);
+    record(changes, [&](auto& to) { to << ++count; });
+    EXPECT_EQ(host->changes(), count);
+  }
+}
+
+TEST_F(Received, aRecordOfAnUnknownEntityIsPassedOver) {
+  record(1000, changes, [](auto& to) { to << std::uint64_t{1}; });
+  record(changes, [](auto& to) { to << std::uint64_t{2}; });
+  EXPECT_EQ(host->changes(), 2u);
+}
+
+TEST_F(Received, resynchronisationDeletesWhatIsntSentAgain) {
+  using Kiv::log::Transaction;
+  const auto entry = [&](std::uint16_t vlan) {
+    record(vniOfVlan, [=](auto& to) { to << vlan << 7u; });
+  };
+  for (const std::uint16_t vlan : {1, 2, 3}) entry(vlan);
+  transaction(vniOfVlan, Transaction::begin);
+  entry(2);
+  transaction(vniOfVlan, Transaction::abort);
+  EXPECT_EQ(host->vniOfVlan().count(), 3u);
+  entry(4);
+  transaction(vniOfVlan, Transaction::end);
+  EXPECT_EQ(host->vniOfVlan().count(), 2u);
+  EXPECT_EQ(host->vniOfVlan(2), Vxlan::VniOrNone(7));
+  record(Kiv::log::syncMode, [](auto& to) { to << 2u; });
+  entry(4);
+  record(Kiv::log::syncMode, [](auto& to) { to << 0u; });
+  EXPECT_EQ(host->vniOfVlan().count(), 1u);
+}
+
+TEST_F(Received, anObserversErrorCostsNoEntry) {
+  struct Observer : Host::Notifiee {
+    using Notifiee::onVniOfVlan;
+    void onVniOfVlan(Bridging::VlanId) override { throw std::runtime_error("observer"); }
+  };
+  using Kiv::log::Transaction;
+  const auto observer = Kiv::allocate<Observer>();
+  observer->notifierIs(host);
+  observer->isRegisteredNotifieeIs(true);
+  const auto entry = [&](std::uint16_t vlan, unsigned vni) {
+    record(vniOfVlan, [=](auto& to) { to << vlan << vni; });
+  };
+  for (const std::uint16_t vlan : {1, 2, 3}) entry(vlan, 7);
+  transaction(vniOfVlan, Transaction::begin);
+  entry(2, 8);
+  transaction(vniOfVlan, Transaction::end);
+  EXPECT_EQ(host->vniOfVlan().count(), 1u);
+  EXPECT_EQ(host->vniOfVlan(2), Vxlan::VniOrNone(8));
+  EXPECT_THAT(reports.text, HasSubstr("observer"));
+}
+
+TEST_F(Received, aChildWithOtherArgumentsReplacesTheOldOne) {
+  const auto child = [&](const char* model, EntityId id) {
+    record(card, [=](auto& to) { to << IntfId("Ethernet1") << model << id; });
+  };
+  child("old", 4);
+  const Ptr<Card> old = host->card(IntfId("Ethernet1"));
+  child("old", 6);
+  EXPECT_EQ(host->card(IntfId("Ethernet1")), old);
+  child("new", 8);
+  EXPECT_EQ(host->card(IntfId("Ethernet1"))->model(), "new");
+  record(8, voltage, [](auto& to) { to << std::uint16_t{5}; });
+  EXPECT_EQ(reports.text, "");
+}
+
+TEST_F(Received, anEnvelopeHoldsAChild) {
+  const auto envelope = [&](std::uint16_t idOffset, EntityId id, const char* gap) {
+    record(Kiv::log::envelope, [=](auto& to) {
+      to << std::uint16_t{14} << idOffset << changes << card << std::uint16_t{0} << 0u
+         << IntfId("Ethernet1") << "x";
+      to->write(gap, std::strlen(gap));
+      to << id;
+    });
+  };
+  envelope(0, 4, "");
+  envelope(34, 6, "gap");
+  record(6, voltage, [](auto& to) { to << std::uint16_t{5}; });
+  EXPECT_EQ(reports.text, "");
+  EXPECT_EQ(host->card(IntfId("Ethernet1"))->voltage(), 5);
+  record(-Kiv::log::envelope, [](auto& to) {
+    to << std::uint16_t{8} << std::uint16_t{0} << -card << IntfId("Ethernet1");
+  });
+  EXPECT_EQ(host->card().count(), 0u);
+}
+
+// One that arrives before its entity is empty until that does, unless something newer takes its
+// place.
+TEST_F(Received, aReferenceWaitsForItsEntity) {
+  const auto child = [&](const char* slot, EntityId id) {
+    record(card, [=](auto& to) { to << IntfId(slot) << "x" << id; });
+    return host->card(IntfId(slot));
+  };
+  const auto refer = [&](EntityId from, EntityId referred) {
+    record(from, neighbour, [=](auto& to) { to << referred; });
+  };
+  const Ptr<Card> first = child("Ethernet1", 4), second = child("Ethernet2", 6);
+  refer(4, 8);
+  refer(6, 8);
+  refer(6, 0);
+  EXPECT_FALSE(first->neighbour());
+  const Ptr<Card> referred = child("Ethernet3", 8);
+  EXPECT_EQ(first->neighbour(), Ptr<const Device>(referred));
+  EXPECT_FALSE(second->neighbour());
+  EXPECT_EQ(reports.text, "");
+  refer(4, top);
+  EXPECT_THAT(reports.text, HasSubstr("Entity is the wrong type"));
+  EXPECT_EQ(first->neighbour(), Ptr<const Device>(referred));
+}
+
+// An observer may run the loop. What arrives meanwhile is applied once its record is done.
+TEST_F(Received, recordsAreAppliedOneByOne) {
+  struct Observer : Host::Notifiee {
+    void onChanges() override {
+      if (notifier()->changes() == 1)
+        test->record(changes, [](auto& to) { to << std::uint64_t{2}; });
+      seen.push_back(notifier()->changes());
+    }
+    std::vector<std::uint64_t> seen;
+    Mounting* test;
+  };
+  const auto observer = Kiv::allocate<Observer>();
+  observer->test = this;
+  observer->notifierIs(host);
+  observer->isRegisteredNotifieeIs(true);
+  record(changes, [](auto& to) { to << std::uint64_t{1}; });
+  EXPECT_THAT(observer->seen, testing::ElementsAre(1, 2));
+}
+
+TEST_F(Received, aLongTextComesInPieces) {
+  record(Kiv::log::textStart, [](auto& to) {
+    to << title << 300u;
+    to->write("ab", 2);
+  });
+  record(Kiv::log::textStart, [](auto& to) {
+    to << title << 4u;
+    to->write("ab", 2);
+  });
+  EXPECT_EQ(host->title(), "");
+  record(Kiv::log::textRest, [](auto& to) {
+    to << title;
+    to->write("cd", 2);
+  });
+  EXPECT_EQ(host->title(), "abcd");
+}
+
+// A damaged length or sequence ends the connection, at the latest with the next record. Whatever
+// else is damaged, the next record applies.
+TEST(ReceivedHeader, isCheckedInEveryByte) {
+  for (std::size_t byte = 0; byte < Kiv::NboAttrLog::Header::size; ++byte)
+    for (const char damage : {1, 0x40, -1}) {
+      SCOPED_TRACE("byte " + std::to_string(byte));
+      Mounting mounting;
+      for (const char* text : {"xy", "z"})
+        write(mounting.out, top, title, [&](auto& to) { to << text; });
+      std::string bytes = unsent(mounting.out);
+      bytes[byte] ^= damage;
+      mounting.sockets.send(bytes);
+      settle(mounting.loop);
+      if (const bool isFraming = byte < 4 || byte >= 14; !isFraming) {
+        EXPECT_EQ(mounting.host->title(), "z");
+        continue;
+      }
+      ::shutdown(mounting.sockets.ends[0], SHUT_WR);  // a greater length waits for its bytes
+      settle(mounting.loop);
+      EXPECT_EQ(mounting.root.state, State::absent);
+      EXPECT_EQ(mounting.host->title(), "");
+    }
+}
+
+struct Creation {
+  const char* what;
+  Write payload;
+  const char* error;
+};
+
+const Creation refusedCreations[] = {
+    {"a tree that wasn't asked for",
+     [](auto& to) {
+       to << 1u << top << "Test::Host"
+          << ""
+          << "a";
+     },
+     "no tree was asked for as number 1"},
+    {"an unknown type",
+     [](auto& to) {
+       to << 0u << top << "Test::Hose"
+          << ""
+          << "a";
+     },
+     "the type 'Test::Hose' is unknown here"},
+    {"a type that isn't created",
+     [](auto& to) {
+       to << 0u << top << "Test::Device"
+          << "";
+     },
+     "the type 'Test::Device' is unknown here"},
+    {"another base",
+     [](auto& to) {
+       to << 0u << top << "Test::Host"
+          << "Test::Device"
+          << "";
+     },
+     "another version of 'Test::Host'"},
+    {"an argument too few",
+     [](auto& to) {
+       to << 0u << top << "Test::Host"
+          << "";
+     },
+     "expected 4"},
+    {"an argument too many",
+     [](auto& to) {
+       to << 0u << top << "Test::Host"
+          << ""
+          << "a"
+          << "b";
+     },
+     "more arguments than the constructor takes"},
+};
+
+TEST(ReceivedCreation, isRefusedUnlessThisProcessKnowsIt) {
+  for (const Creation& each : refusedCreations) {
+    SCOPED_TRACE(each.what);
+    Mounting mounting(each.payload);
+    EXPECT_THAT(mounting.reports.text, HasSubstr(each.error));
+    EXPECT_FALSE(mounting.root.entity);
+    mounting.record(1, Kiv::log::creation, createHost);
+    EXPECT_TRUE(mounting.root.entity);
+  }
+}
+
+TEST(ReceivedHello, isRefusedFromAnotherVersion) {
+  Mounting mounting(
+      [](auto& to) {
+        to << 0u << top << "Test::Host"
+           << ""
+           << "a";
+      },
+      2);
+  EXPECT_THAT(mounting.reports.text, HasSubstr("version 2 of the attribute log, this one 1"));
+  EXPECT_EQ(mounting.root.state, State::absent);
+}
+
+/// The answer of an owner to the records of a process that mounts from it.
+std::string answer(OfferedRoots& offered, Pelto::EventLoop& loop, const Write& records) {
+  SocketPair sockets;
+  offered.connectionIs(sockets.ends[1]);
+  const Ptr<Out> out = Ptr<Out>::adopt(new Out);
+  records(out);
+  sockets.send(unsent(out));
+  settle(loop);
+  const std::string stream = sockets.received();
+  sockets.close();
+  settle(loop);
+  return stream;
+}
+
+TEST(ReceivedByOwner, aReadOnlyMountChangesNothing) {
+  Reports reports;
+  Pelto::EventLoop loop;
+  OfferedRoots offered(loop);
+  const Ptr<Host> host = hostFactory("a");
+  offered.rootIs("a", host);
+  answer(offered, loop, [](auto& out) {
+    write(out, 0, 2, [](auto& to) { to << 0u << "a" << false; });
+    write(out, top, changes, [](auto& to) { to << std::uint64_t{5}; });
+  });
+  EXPECT_THAT(reports.text, HasSubstr("write-update from readonly proxy: a peerName: process "));
+  EXPECT_EQ(host->changes(), 0u);
+}
+
+/// What an owner sends for a tree with something of every kind.
+std::string recordedStream() {
+  Pelto::EventLoop loop;
+  OfferedRoots offered(loop);
+  const Ptr<Host> host = hostFactory("a");
+  host->titleIs("title");
+  for (const unsigned vlan : {1u, 2u}) host->vniOfVlanIs(vlan, 7);
+  host->partIs({{1, 2}, Colour::green});
+  host->cardIs(IntfId("Ethernet1"), "x")
+      ->neighbourIs(Ptr<const Device>(host->cardIs(IntfId("Ethernet2"), "x")));
+  offered.rootIs("a", host);
+  return answer(offered, loop,
+                [](auto& out) { write(out, 0, 2, [](auto& to) { to << 0u << "a" << false; }); });
+}
+
+/// The tree that arrives.
+String arrived(std::string_view stream) {
+  Pelto::EventLoop loop;
+  SocketPair sockets;
+  MountedRoots mounted(loop, sockets.ends[1]);
+  const auto& root = mounted.mount("a", readOnly);
+  sockets.send(stream);
+  sockets.close();
+  settle(loop);
+  EXPECT_EQ(root.state, State::absent);
+  return root.entity ? dump(*root.entity) : String();
+}
+
+TEST(ReceivedStream, appliesWholeRecordsOnly) {
+  using Kiv::NboAttrLog::Header;
+  const Reports reports;
+  const std::string stream = recordedStream();
+  for (std::size_t start = 0; start < stream.size();) {
+    const std::size_t size = Header::size + Header::read(stream.data() + start).payloadSize;
+    const String before = arrived(std::string_view(stream).substr(0, start));
+    for (std::size_t cut = 1; cut < size; ++cut)
+      ASSERT_EQ(arrived(std::string_view(stream).substr(0, start + cut)), before);
+    start += size;
+  }
+  EXPECT_EQ(reports.text, "");
+}
+
+}  // namespace
+}  // namespace Test

@@ -1,0 +1,192 @@
+#include "Kiv/NotifieeOf.h"
+#include "Test/Bay.h"
+#include "Test/Host.h"
+#include "Test/Rack.h"
+#include "mounting.h"
+
+namespace Test {
+namespace {
+
+using Corvel::IntfId;
+using Kiv::dump;
+using Kiv::Ptr;
+
+template <class Entity>
+Ptr<Entity> as(const MountedRoots::Root& root) {
+  return dynamic_cast<Entity*>(root.entity.get());
+}
+
+/// An owner and a process that mounts from it, over a connection that keeps up.
+struct Roots : testing::Test {
+  Pelto::EventLoop loop;
+  const Path path;
+  Ptr<Host> host = hostFactory("a");
+  std::unique_ptr<OfferedRoots> offered = std::make_unique<OfferedRoots>(loop, path);
+  MountedRoots mounted{loop, path};
+};
+
+TEST_F(Roots, followTheOwner) {
+  offered->rootIs("host", host);
+  const auto& root = mounted.mount("host", readOnly);
+  settle(loop);
+  ASSERT_EQ(root.state, State::inStep);
+  EXPECT_EQ(dump(*root.entity), dump(*host));
+
+  host->changesInc(3);
+  host->titleIs("title");
+  host->vniOfVlanIs(5, 500);
+  host->partIs({{1, 2}, Colour::green});
+  const Ptr<Card> card = host->cardIs(IntfId("Ethernet1"), "model");
+  card->voltageIs(12);
+  host->cardIs(IntfId("Ethernet2"), "x")->neighbourIs(card);
+  host->log()->lineIs(7, "line");
+  host->journalIs("log", Ptr<const Log>(host->log()));
+  settle(loop);
+  EXPECT_EQ(dump(*root.entity), dump(*host));
+
+  host->vniOfVlanDel(5);
+  host->cardDel(IntfId("Ethernet1"));
+  host->logDel();
+  settle(loop);
+  EXPECT_EQ(dump(*root.entity), dump(*host));
+}
+
+TEST_F(Roots, canBeMountedBeforeTheyAreOffered) {
+  const auto& root = mounted.mount("host", readOnly);
+  settle(loop);
+  EXPECT_EQ(root.state, State::absent);
+  offered->rootIs("host", host);
+  settle(loop);
+  EXPECT_EQ(root.state, State::inStep);
+}
+
+TEST_F(Roots, comeBackInStepWithTheSameEntities) {
+  struct Observer : Host::Notifiee {
+    using Notifiee::onVniOfVlan;
+    void onVniOfVlan(Bridging::VlanId key) override { keys.push_back(key.value()); }
+    std::vector<unsigned> keys;
+  };
+  std::vector<State> states;
+  offered->rootIs("host", host);
+  for (const unsigned vlan : {1u, 2u, 3u}) host->vniOfVlanIs(vlan, 10);
+  host->cardIs(IntfId("Ethernet1"), "old");
+  host->cardIs(IntfId("Ethernet2"), "x");
+  const auto& root =
+      mounted.mount("host", readOnly, [&](const auto& each) { states.push_back(each.state); });
+  settle(loop);
+  const Ptr<Host> copy = as<Host>(root);
+  const Ptr<Card> card = copy->card(IntfId("Ethernet2"));
+  const auto observer = Kiv::allocate<Observer>();
+  observer->notifierIs(copy);
+  observer->isRegisteredNotifieeIs(true);
+
+  offered.reset();
+  settle(loop);
+  host->vniOfVlanIs(2, 20);
+  host->vniOfVlanDel(3);
+  host->cardDel(IntfId("Ethernet1"));
+  host->cardIs(IntfId("Ethernet1"), "new");
+  offered = std::make_unique<OfferedRoots>(loop, path);
+  offered->rootIs("host", host);
+  ASSERT_TRUE(becomes(loop, [&] { return root.state == State::inStep; }));
+  EXPECT_EQ(states, (std::vector{State::arriving, State::inStep, State::absent, State::arriving,
+                                 State::inStep}));
+  EXPECT_EQ(root.entity, Ptr<Kiv::Entity>(copy));
+  EXPECT_EQ(copy->card(IntfId("Ethernet2")), card);
+  EXPECT_EQ(observer->keys, (std::vector{2u, 3u}));  // what has changed, and nothing else
+  EXPECT_EQ(dump(*copy), dump(*host));
+}
+
+TEST_F(Roots, mountedReadOnlyCantBeChanged) {
+  offered->rootIs("host", host);
+  const auto& root = mounted.mount("host", readOnly);
+  settle(loop);
+  try {
+    as<Host>(root)->vniOfVlanIs(1, 1);
+    ADD_FAILURE();
+  } catch (const Kiv::InternalException& error) {
+    EXPECT_STREQ(error.what(), "a: vniOfVlan can't be changed here: the mount is read-only");
+  }
+  EXPECT_THROW(as<Host>(root)->log()->lineIs(1, "x"), Kiv::InternalException);
+  settle(loop);
+  EXPECT_EQ(host->vniOfVlan().count(), 0u);
+}
+
+TEST_F(Roots, mountedWritableChangeForAll) {
+  offered->rootIs("host", host);
+  const auto& root = mounted.mount("host", writable);
+  MountedRoots others(loop, path);
+  const auto& other = others.mount("host", readOnly);
+  settle(loop);
+  const Ptr<Host> copy = as<Host>(root);
+  copy->uptimeIs(2.5);
+  copy->hitsIs({1, 1}, 7);
+  copy->cardIs(IntfId("Ethernet3"), "x")->loadIs(5, 0.5);
+  host->cardIs(IntfId("Ethernet4"), "y");
+  settle(loop);
+  copy->card(IntfId("Ethernet4"))->voltageIs(1);
+  host->card(IntfId("Ethernet3"))->voltageIs(2);
+  copy->logDel();
+  settle(loop);
+  EXPECT_EQ(host->card(IntfId("Ethernet3"))->load(5), 0.5);
+  EXPECT_EQ(host->card(IntfId("Ethernet4"))->voltage(), 1);
+  EXPECT_EQ(dump(*copy), dump(*host));
+  EXPECT_EQ(dump(*other.entity), dump(*host));
+}
+
+// What observers change while a record is applied is a change like any other.
+TEST_F(Roots, letObserversAnswerToArrivals) {
+  struct Observer : Host::Notifiee {
+    using Notifiee::onCard;
+    using Notifiee::onVniOfVlan;
+    void onCard(IntfId slot) override {
+      if (const Ptr<Card> card = notifier()->card(slot)) card->voltageIs(99);
+    }
+    void onVniOfVlan(Bridging::VlanId key) override {
+      if (key.value() == 1) notifier()->vniOfVlanIs(2, 22);
+      notifier()->changesInc(1);
+    }
+  };
+  offered->rootIs("host", host);
+  const auto& root = mounted.mount("host", writable);
+  settle(loop);
+  const auto observer = Kiv::allocate<Observer>();
+  observer->notifierIs(as<Host>(root));
+  observer->isRegisteredNotifieeIs(true);
+  host->vniOfVlanIs(1, 11);
+  settle(loop);
+  EXPECT_EQ(host->vniOfVlan(2), Vxlan::VniOrNone(22));
+  EXPECT_EQ(host->changes(), 2u);
+  EXPECT_EQ(dump(*root.entity), dump(*host));
+}
+
+// A reference leads to the entity of another tree, which may be offered later.
+TEST_F(Roots, referToEachOther) {
+  const Ptr<Host> other = hostFactory("b");
+  host->journalIs("other's", Ptr<const Log>(other->log()));
+  offered->rootIs("host", host);
+  const auto& root = mounted.mount("host", readOnly);
+  const auto& otherRoot = mounted.mount("other", readOnly);
+  settle(loop);
+  EXPECT_EQ(root.state, State::inStep);
+  EXPECT_EQ(as<Host>(root)->journal().count(), 0u);
+  offered->rootIs("other", other);
+  settle(loop);
+  EXPECT_EQ(as<Host>(root)->journal("other's"), Ptr<const Log>(as<Host>(otherRoot)->log()));
+}
+
+// An entity that is found by another key than a name can be the top of a tree too.
+TEST_F(Roots, haveKeysOfAllTypes) {
+  const Ptr<Bay> bay = bayFactory(7);
+  const Ptr<Card> card = cardFactory(IntfId("Ethernet1"), "model");
+  offered->rootIs("bay", bay);
+  offered->rootIs("card", card);
+  const auto& bayRoot = mounted.mount("bay", readOnly);
+  const auto& cardRoot = mounted.mount("card", readOnly);
+  settle(loop);
+  EXPECT_EQ(dump(*bayRoot.entity), dump(*bay));
+  EXPECT_EQ(dump(*cardRoot.entity), dump(*card));
+}
+
+}  // namespace
+}  // namespace Test
