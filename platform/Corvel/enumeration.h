@@ -25,7 +25,7 @@ E instance(unsigned int number) {
 }
 template <Enumeration E>
 E instance(const Kiv::String& name) {
-  return static_cast<E>(Kiv::EnumType<unsigned int>::instance(name.characters(), kivTypeOf(E())));
+  return static_cast<E>(Kiv::EnumType<unsigned int>::instance(name, kivTypeOf(E())));
 }
 
 /// The enumerator's name.

@@ -43,42 +43,46 @@ std::ostream& operator<<(std::ostream& out, const Entity* entity) {
   return out << (type ? type->name : "Kiv::Entity") << ' ' << valueToStrep(entity->fullName());
 }
 
-// The notifier is counted unless the reference is weak. Weak notifiees that are on the list when
-// the notifier ends lose it then; see NotifieeList::deleteAll().
+// The notifier is counted unless the reference is weak. A weak notifiee stays on the list also
+// while it isn't registered, and is passed over then: whenever the notifier ends, it loses it. See
+// NotifieeList::deleteAll().
 
 Entity::NotifieeConst::~NotifieeConst() {
   if (!notifier_) return;
-  if (isRegisteredNotifiee() && !kivMarkedForDeletion())
-    notifier_->notifieeList()->deleteMember(this);
+  relist(nullptr, false);
   if (!isWeakReference_) notifier_->referencesDec();
+}
+
+// Joins first: that may fail, and then nothing has changed.
+void Entity::NotifieeConst::relist(const PtrInterface* notifier, bool isListed) {
+  if (notifier && isListed) notifier->notifieeList()->newMember(this);
+  if (notifier_ && (isRegisteredNotifiee() || isWeakReference_))
+    notifier_->notifieeList()->deleteMember(this);
 }
 
 void Entity::NotifieeConst::isRegisteredNotifieeIs(bool registered) {
   if (registered == isRegisteredNotifiee()) return;
+  relist(notifier_, registered || isWeakReference_);
   PtrInterface::NotifieeConst::isRegisteredNotifieeIs(registered);
-  if (!notifier_) return;
-  if (registered)
-    notifier_->notifieeList()->newMember(this);
-  else
-    notifier_->notifieeList()->deleteMember(this);
 }
 
 void Entity::NotifieeConst::notifierIs(const Ptr<const PtrInterface>& notifier) {
   const PtrInterface* next = observable(notifier.get());
   if (next == notifier_) return;
   const Ptr<const PtrInterface> old = notifier_;
-  const bool registered = isRegisteredNotifiee();
-  isRegisteredNotifieeIs(false);
+  relist(next, isRegisteredNotifiee() || isWeakReference_);
   if (!isWeakReference_) {
     if (next) next->referencesInc();
     if (notifier_) notifier_->referencesDec();
   }
   notifier_ = next;
-  isRegisteredNotifieeIs(registered);
 }
 
 void Entity::NotifieeConst::isWeakReferenceIs(bool weak) {
-  if (weak == std::exchange(isWeakReference_, weak) || !notifier_) return;
+  if (weak == isWeakReference_) return;
+  if (!isRegisteredNotifiee()) relist(notifier_, weak);
+  isWeakReference_ = weak;
+  if (!notifier_) return;
   if (weak)
     notifier_->referencesDec();
   else

@@ -59,7 +59,7 @@ class Entity::NotifieeConst : public Tracked<Entity::NotifieeConst, PtrInterface
   void isRegisteredNotifieeIs(bool registered) override;
   /// An entity of another type than this notifiee observes counts as null.
   void notifierIs(const Ptr<const PtrInterface>& notifier) override;
-  /// A weak notifiee doesn't keep its notifier alive.
+  /// A weak notifiee doesn't keep its notifier alive, and has none once that has ended.
   void isWeakReferenceIs(bool weak);
 
   /// The entity's level of inheritance up to which this notifiee has handlers. An entity's list may
@@ -74,6 +74,8 @@ class Entity::NotifieeConst : public Tracked<Entity::NotifieeConst, PtrInterface
   virtual const Entity* observable(const PtrInterface* object) const = 0;
 
  private:
+  void relist(const PtrInterface* notifier, bool isListed);
+
   const int level_;
 };
 

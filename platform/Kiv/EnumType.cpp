@@ -31,11 +31,10 @@ unsigned int Enum::instance(unsigned int value, const KivType& type) {
   return value;
 }
 
-unsigned int Enum::instance(const char* name, const KivType& type) {
+unsigned int Enum::instance(const String& name, const KivType& type) {
   for (const KivAttr& enumerator : enumerators(type))
-    if (std::string_view(enumerator.name) == name) return static_cast<unsigned int>(enumerator.id);
-  throwRangeException(
-      format("%s: no enumerator is called \"%s\"", String(type.name), String(name)));
+    if (enumerator.name == name.view()) return static_cast<unsigned int>(enumerator.id);
+  throwRangeException(format("%s: no enumerator is called \"%s\"", String(type.name), name));
 }
 
 String Enum::stringValue(unsigned int value, const KivType& type) {
@@ -58,7 +57,7 @@ unsigned int Enum::sequenceToValue(String::IteratorConst& cursor, const String::
     return Kiv::sequenceToValue(cursor, end, static_cast<unsigned int*>(nullptr));
   String::IteratorConst behind = cursor;
   const String name = Kiv::sequenceToValue(behind, end, static_cast<String*>(nullptr));
-  const unsigned int value = instance(name.characters(), type);
+  const unsigned int value = instance(name, type);
   cursor = behind;
   return value;
 }

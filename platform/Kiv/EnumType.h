@@ -18,7 +18,7 @@ class EnumType<unsigned int> {
   /// The number itself; a range error if it is no enumerator.
   static unsigned int instance(unsigned int value, const KivType& type);
   /// The enumerator of this name; a range error if there is none.
-  static unsigned int instance(const char* name, const KivType& type);
+  static unsigned int instance(const String& name, const KivType& type);
   static std::ostream& operatorLessLess(std::ostream& out, unsigned int value, const KivType& type);
   /// The text in value texts: the enumerator's name in quotes.
   static String valueToStrep(unsigned int value, const KivType& type);

@@ -10,12 +10,14 @@ namespace Kiv {
 
 namespace {
 
-void traceText(std::string_view text, unsigned level, const char* function) {
+// Fails silently, without memory or with a broken output: the exception itself matters more.
+void traceText(std::string_view text, unsigned level, const char* function) noexcept try {
   static TraceHandle& exceptions = *new TraceHandle("Kiv::Exception", true);
   if (auto helper = TraceHelper::createIfEnabled(exceptions, level)) {
     helper->stream() << text;
     helper->trace("Exception", __LINE__, function);
   }
+} catch (...) {
 }
 
 template <class Raised>

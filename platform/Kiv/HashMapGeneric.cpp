@@ -32,10 +32,8 @@ HashMapGeneric::~HashMapGeneric() {
 }
 
 void HashMapGeneric::swap(HashMapGeneric& other) noexcept {
-  if (generation_ != other.generation_)
-    std::swap(generation_, other.generation_);
-  else
-    generation_ = ++other.generation_;  // a walk through either must notice
+  // New to both: a walk through either must notice, also when this is its second swap since.
+  generation_ = other.generation_ = std::max(generation_, other.generation_) + 1;
   std::swap(count_, other.count_);
   std::swap(lgBuckets_, other.lgBuckets_);
   std::swap(buckets_, other.buckets_);
@@ -105,15 +103,14 @@ void HashMapGeneric::setLgBuckets(std::uint8_t lgBuckets) {
 }
 
 // One entry at a time, each unlinked before it is released: its end may run code that uses this
-// table, and a long chain must not end by recursion.
+// table, and even resizes it, and a long chain must not end by recursion.
 void HashMapGeneric::emptyAllBuckets() noexcept {
   while (count_ > 0)
-    for (std::uint32_t i = 0; i < 1u << lgBuckets_; ++i)
-      while (Link entry = std::move(buckets_[i])) {
-        buckets_[i] = std::move(next(entry.get()));
-        --count_;
-        ++generation_;
-      }
+    for (std::uint32_t i = 0; i < 1u << lgBuckets_;)
+      if (buckets_[i])
+        unlink(buckets_[i]);
+      else
+        ++i;
 }
 
 void HashMapGeneric::cloneG(const HashMapGeneric& other, Clone clone) {

@@ -75,6 +75,7 @@ void NotifieeList::doVisit(Handler handler, const void* key) const {
   std::exception_ptr first;
   for (Visit visit(*this); visit.next < visit.end;) {
     const Ptr<NotifieeConst> notifiee = (*members_)[visit.next++];
+    if (notifiee->isWeakReference_ && !notifiee->isRegisteredNotifiee_) continue;
     try {
       handler(notifiee.get(), key);
     } catch (...) {

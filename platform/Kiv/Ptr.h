@@ -81,7 +81,7 @@ class ValidPtr {
   T* get() const noexcept { return object_.get(); }
   T* operator->() const noexcept { return object_.get(); }
   T& operator*() const noexcept { return *object_; }
-  operator const Ptr<T>&() const& noexcept { return object_; }
+  operator Ptr<T>() const& noexcept { return object_; }
   operator Ptr<T>() && noexcept { return std::move(object_); }
   template <class U>
   requires(std::is_convertible_v<T*, U*> && !std::is_same_v<T, U>) operator Ptr<U>()

@@ -55,8 +55,8 @@ void TraceHelper::trace(const char* source, int line, const char* function) {
   whole << handle_.name() << " " << level_ << " " << source << ":" << line << " " << function << " "
         << text_.view();
   std::lock_guard lock(tracing().mutex);
-  if (tracing().output)
-    tracing().output(whole.str());
+  if (const auto output = tracing().output)  // a copy, since it may set another one
+    output(whole.str());
   else
     std::cerr << whole.view() << std::endl;
 }

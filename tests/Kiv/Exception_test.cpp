@@ -52,6 +52,18 @@ TEST(ExpectTest, ExpectedExceptionsLeaveNoTrace) {
   Kiv::traceOutputIs(nullptr);
 }
 
+TEST(ExceptionTest, GetsThroughWhenItsTraceFails) {
+  Kiv::traceOutputIs([](const std::string&) { throw std::runtime_error("no room for traces"); });
+  Kiv::traceLevelsIs("Kiv::Exception", 1 << 0 | 1 << 1);
+  try {
+    Kiv::throwRangeException("to be traced");
+  } catch (const Kiv::RangeException&) {
+    Kiv::traceException("test");
+  }
+  Kiv::traceLevelsIs("Kiv::Exception", 1 << 0);
+  Kiv::traceOutputIs(nullptr);
+}
+
 TEST(ExpectDeathTest, ScopesEndInTheOppositeOrder) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   Expect outer(Exception::Id::range);

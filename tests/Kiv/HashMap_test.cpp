@@ -88,6 +88,10 @@ void followAnOrderedMap(std::mt19937& random) {
     if (isGrowing != isContrary) {
       if (!entry) map.insert(key, model[key] = step + 1);
       ASSERT_EQ(map.generation() == generation, entry != nullptr);
+      if (!entry) {  // a lookup stays fast, and a walk too
+        ASSERT_GE(1u << map.lgBuckets(), map.count());
+        ASSERT_LE(1u << map.lgBuckets(), 32 * map.count());
+      }
     } else {
       ASSERT_EQ(map.deleteMember(key).get(), entry);
       ASSERT_EQ(map.generation() == generation, model.erase(key) == 0);
@@ -175,7 +179,10 @@ TEST(HashMapTest, WalkGoesOnInTheEntriesOfAnAssignedMap) {
     for (auto* each : {&map, &other}) each->insert({number});
   std::size_t met = 0;
   for (Map<CollidingKey>::IteratorConst i(&map); i; ++i)
-    if (++met == 1) map = other;
+    if (++met == 1) {
+      map = Map<CollidingKey>();
+      map = other;
+    }
   EXPECT_EQ(met, 200u);
 }
 
@@ -229,6 +236,17 @@ TEST_F(EndingEntryTest, ChangesTheMapThatIsEmptied) {
   map.emptyAllBuckets();
   EXPECT_EQ(map.count(), 0u);
   EXPECT_EQ(ended, 128);
+}
+
+// The last but one inserts another, and the insertion shrinks the table.
+TEST_F(EndingEntryTest, ResizesTheMapThatIsEmptied) {
+  for (Number number = 0; number < 1000; ++number)
+    map.newMember(allocate<EntryWithLastWords>(CollidingKey{number}, [this] {
+      if (map.count() == 1 && !map[{1000}]) insert(1000, 1000);
+    }));
+  map.emptyAllBuckets();
+  EXPECT_EQ(map.count(), 0u);
+  EXPECT_EQ(ended, 1);
 }
 
 TEST_F(EndingEntryTest, ChangesTheMapDuringTheStepThatEndsIt) {

@@ -20,8 +20,9 @@ TEST(TraceTest, WritesTheLevelsThatAreOn) {
   std::string lines;
   const TraceHandle early("TraceTest", true), other("other", false);
   Kiv::traceOutputIs([&](const std::string& line) {
+    if (line.starts_with("other")) Kiv::traceOutputIs(nullptr);  // an output may end itself
     lines += line + '\n';
-    if (line.starts_with("TraceTest 8")) trace(other, 0);  // an output may trace
+    if (line.starts_with("TraceTest 8")) trace(other, 0);  // and may trace
   });
   trace(early, 0);
   Kiv::traceLevelsIs("TraceTest", 1u << 8 | 1u << 31);
@@ -35,7 +36,6 @@ TEST(TraceTest, WritesTheLevelsThatAreOn) {
             "TraceTest 31 Source:31 function text\n"
             "TraceTest 8 Source:31 function text\n"
             "other 0 Source:31 function text\n");
-  Kiv::traceOutputIs(nullptr);
 }
 
 }  // namespace

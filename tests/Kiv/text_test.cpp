@@ -66,6 +66,7 @@ TEST(TextTest, RefusesWhatIsNoValueAndStaysThere) {
   };
   const Parse boolean = as(static_cast<bool*>(nullptr)),
               byte = as(static_cast<std::uint8_t*>(nullptr)),
+              integer = as(static_cast<std::int8_t*>(nullptr)),
               real = as(static_cast<double*>(nullptr)), text = as(static_cast<String*>(nullptr));
   struct {
     Parse parse;
@@ -76,6 +77,7 @@ TEST(TextTest, RefusesWhatIsNoValueAndStaysThere) {
       {byte, "", "expected a number, found \"\""},
       {byte, "x1", "expected a number, found \"x1\""},
       {byte, "256", "expected a number from 0 to 255, found 256"},
+      {integer, "-129", "expected a number from -128 to 127, found -129"},
       {real, "one", "expected a number, found \"one\""},
       {text, "plain", "expected a text in single quotes, found \"plain\""},
       {text, "'open", "expected a text in single quotes, found \"'open\""},

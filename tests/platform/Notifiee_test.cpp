@@ -129,7 +129,7 @@ TEST(NotifieeTest, RejoinsOnlyIfItWasRegistered) {
   const auto notifiee = allocate<Notifiee>('n');
   for (const bool registered : {true, false}) {
     notifiee->isRegisteredNotifieeIs(registered);
-    notifiee->hasNotificationActiveIs(false);
+    for (int i = 0; i < 2; ++i) notifiee->hasNotificationActiveIs(false);
     EXPECT_FALSE(notifiee->isRegisteredNotifiee());
     notifiee->hasNotificationActiveIs(true);
     EXPECT_EQ(notifiee->isRegisteredNotifiee(), registered);

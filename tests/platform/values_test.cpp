@@ -166,6 +166,7 @@ TEST(ValuesTest, RefuseTextAndStayThere) {
       {as(IpGenPrefix()), "'10.0.0.0/33'",
        "IpGenPrefixBase::maskLength > 32 for IPv4 or > 128 not allowed"},
       {as(AllowLearnMode()), "'all'", "Vxlan::AllowLearnMode: no enumerator is called \"all\""},
+      {as(AllowLearnMode()), "'any\\x00'", "Vxlan::AllowLearnMode: no enumerator is called \"any"},
       {as(PortVlanPairV2()),
        "Value('VxlanController::PortVlanPairV2', ** {'portName': '', 'vlanId': 4095})",
        "vlanId: VlanIdOrNone::value > 4094 not allowed"},

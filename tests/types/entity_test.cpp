@@ -91,6 +91,30 @@ TEST(Entity, LetsGoOfAllChildrenWhenItEnds) {
   EXPECT_EQ(recreator->notifier(), nullptr);
 }
 
+// Also while it isn't on duty.
+TEST(Entity, IsForgottenByItsWeakObserversWhenItEnds) {
+  struct Counter : Host::Notifiee {
+    void onChanges() override { ++changes; }
+    int changes = 0;
+  };
+  Ptr<Host> host = hostFactory("h");
+  const auto counter = observed<Counter>(host);
+  counter->isWeakReferenceIs(true);
+  for (const bool isOnDuty : {false, true}) {
+    counter->hasNotificationActiveIs(isOnDuty);
+    host->changesIs(host->changes() + 1);
+    EXPECT_EQ(counter->changes, isOnDuty);
+  }
+  counter->isRegisteredNotifieeIs(false);
+  host = nullptr;
+  EXPECT_EQ(counter->notifier(), nullptr);
+  host = hostFactory("i");
+  counter->notifierIs(host);
+  counter->isRegisteredNotifieeIs(true);
+  host->changesIs(1);
+  EXPECT_EQ(counter->changes, 2);
+}
+
 TEST(Entity, TellsEachObserverWhatItsLevelKnows) {
   struct DeviceObserver : Device::Notifiee {
     void onSpeed() override { ++speeds; }
