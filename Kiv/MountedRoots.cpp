@@ -125,8 +125,11 @@ void MountedRoots::onLost() {
   for (Mounted& root : roots_) stateIs(root, State::absent);
 }
 
-void MountedRoots::stateIs(Mounted& root, State state) {
+// A listener's error doesn't keep the state of the other trees from changing.
+void MountedRoots::stateIs(Mounted& root, State state) try {
   if (std::exchange(root.state, state) != state && root.onState) root.onState(root);
+} catch (...) {
+  traceException("MountedRoots::stateIs");
 }
 
 const MountedRoots::Root& MountedRoots::mount(const String& name, Access access,

@@ -91,10 +91,14 @@ class OfferedRoots::Listener {
   Listener(OfferedRoots& offered, const String& path)
       : path_(path),
         socket_(NboAttrLog::listenAt(path)),
-        watch_(offered.loop_, socket_, [this, &offered](Pelto::Watch::Ready) {
-          if (const int socket = NboAttrLog::acceptFrom(socket_); socket >= 0)
-            offered.connectionIs(socket);
-        }) {
+        watch_(offered.loop_, socket_,
+               [this, &offered](Pelto::Watch::Ready) {
+                 if (const int socket = NboAttrLog::acceptFrom(socket_); socket >= 0)
+                   return offered.connectionIs(socket);
+                 watch_.wantedIs({});  // without a free descriptor it stays ready
+                 retry_.start(std::chrono::milliseconds(100));
+               }),
+        retry_(offered.loop_, [this] { watch_.wantedIs({.toRead = true}); }) {
     watch_.wantedIs({.toRead = true});
   }
   ~Listener() {
@@ -107,6 +111,7 @@ class OfferedRoots::Listener {
   const String path_;
   const int socket_;
   Pelto::Watch watch_;
+  Pelto::Timer retry_;
 };
 
 OfferedRoots::OfferedRoots(Pelto::EventLoop& loop, std::size_t bufferSize)

@@ -15,8 +15,8 @@ namespace Kiv {
 ///     OfferedRoots offered(loop, "/run/vxlan");
 ///     offered.rootIs("vtiConfig", vtiConfigDir);
 ///     while (true) loop.dispatch(Pelto::EventLoop::forever);
-/// The trees and this belong to the thread that drives the loop. Who may connect is up to the
-/// permissions of the path.
+/// The trees and this belong to the thread that drives the loop. It must not end while it applies a
+/// change of a peer. Who may connect is up to the permissions of the path.
 class OfferedRoots {
  public:
   static constexpr std::size_t usualBufferSize = 1 << 16;

@@ -19,7 +19,7 @@ StreamAdapter::StreamAdapter(log::Session& session, Entity& entity, EntityId id,
       entity_(&entity),
       layout_(log::Layout::of(*entity.fwkType())),
       id_(id),
-      rights_(rights) {
+      rights_{rights.isWritableHere, rights.isWritableByPeer, rights.tree ? rights.tree : id} {
   const Ptr<PtrInterface> notifiee = entity.fwkType()->genericIfNotifiee(this);
   notifiee_ = static_cast<Entity::NotifieeConst*>(notifiee.get());
   notifiee_->notifierIs(Ptr<const PtrInterface>(&entity));
@@ -42,7 +42,7 @@ void StreamAdapter::end(bool withChildren) {
 
 void StreamAdapter::endChildren() {
   const auto endChild = [&](const void* child) {
-    if (StreamAdapter* adapter = session_.adapterOf(static_cast<const Entity*>(child)))
+    if (auto* adapter = session_.adapterOf(static_cast<const Entity*>(child), rights_.tree))
       adapter->end(true);
   };
   for (const Row& row : layout_.rows()) {
@@ -98,8 +98,8 @@ void StreamAdapter::onRawAttribute(AttributeId id, const void* key) {
 // A text that is long, or of which a part is on its way, is left to a pass.
 void StreamAdapter::send(std::size_t place, const void* key) {
   const Row& row = layout_.rows()[place];
-  if (session_.connection().hasRoomForChange() && !(row.isText && flowOut_) &&
-      !log::FlowOut::isInPieces(*this, row, key)) {
+  const bool isForPass = row.isText && (flowOut_ || log::FlowOut::isInPieces(*this, row, key));
+  if (!isForPass && session_.connection().hasRoomForChange()) {
     if (flowOut_) flowOut_->unmark(place, key);
     return write(place, key);
   }
@@ -116,13 +116,14 @@ void StreamAdapter::write(std::size_t place, const void* key) {
   if (row.isChild && value)
     return writeChild(row, key, *static_cast<Entity*>(const_cast<void*>(value)));
   EntityId referred = 0;
-  if (row.isReference && value) {
+  if (row.isReference) {
     const auto* entity = static_cast<const Entity*>(value);
-    const StreamAdapter* adapter = session_.adapterOf(entity);
-    if (!adapter)
-      return session_.waitFor(entity, *this, place,
-                              key ? log::encoded(*row.access->key, key) : std::string());
-    referred = adapter->id();
+    const StreamAdapter* adapter = session_.adapterOf(entity, rights_.tree);
+    if (!adapter) adapter = session_.adapterOf(entity);
+    if (session_.waitFor(adapter ? nullptr : entity, *this, place,
+                         key ? log::encoded(*row.access->key, key) : std::string()))
+      return;
+    referred = adapter ? adapter->id() : 0;
   }
   const Ptr<NboAttrLog::Out>& out = session_.out();
   const bool isDeleted = !value && (row.isCollection || row.isChild);
@@ -137,7 +138,7 @@ void StreamAdapter::write(std::size_t place, const void* key) {
 
 // The record names the child; all else follows under the identifier that it brings.
 void StreamAdapter::writeChild(const Row& row, const void* key, Entity& child) {
-  StreamAdapter* adapter = session_.adapterOf(&child);
+  StreamAdapter* adapter = session_.adapterOf(&child, rights_.tree);
   const bool isNew = !adapter;
   if (isNew) adapter = &session_.newAdapter(child, rights_);
   const Ptr<NboAttrLog::Out>& out = session_.out();

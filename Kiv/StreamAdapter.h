@@ -17,6 +17,7 @@ class Session;
 struct Rights {
   bool isWritableHere;
   bool isWritableByPeer;
+  NboAttrLog::EntityId tree = 0;  // the identifier of its topmost entity; 0 for that one itself
 };
 
 // Identifiers of records that aren't about one attribute.

@@ -36,25 +36,16 @@ T nextValue(NboAttrLog::In& in) {
 /// passed by its address.
 struct ValueOps {
   std::uint32_t size;
-  /// Of a number or bool, whose size a record's header tells; 0 for all others.
-  std::uint32_t fixedSize;
-
-  const void* (*defaultValue)();
   void (*write)(NboAttrLog::OutHandle out, const void* value);
   /// Constructs a value at `memory`, or raises and leaves nothing there.
   void (*read)(NboAttrLog::In* in, void* memory);
-  void (*copy)(const void* value, void* memory);
+  /// Null if there is nothing to do.
   void (*destroy)(void* value) noexcept;
 };
 
 template <class T>
-constexpr ValueOps valueOps = {
+inline constexpr ValueOps valueOps = {
     sizeof(T),
-    std::is_arithmetic_v<T> && !std::is_floating_point_v<T> ? sizeof(T) : 0,
-    []() -> const void* {
-      static const T value{};
-      return &value;
-    },
     [](NboAttrLog::OutHandle out, const void* value) {
       if constexpr (std::is_enum_v<T>)
         out << static_cast<std::uint32_t>(*static_cast<const T*>(value));
@@ -62,8 +53,9 @@ constexpr ValueOps valueOps = {
         out << *static_cast<const T*>(value);
     },
     [](NboAttrLog::In* in, void* memory) { new (memory) T(nextValue<T>(*in)); },
-    [](const void* value, void* memory) { new (memory) T(*static_cast<const T*>(value)); },
-    [](void* value) noexcept { std::destroy_at(static_cast<T*>(value)); },
+    std::is_trivially_destructible_v<T>
+        ? nullptr
+        : +[](void* value) noexcept { std::destroy_at(static_cast<T*>(value)); },
 };
 
 }  // namespace Kiv

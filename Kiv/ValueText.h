@@ -31,7 +31,7 @@ class ValueWriter {
   ValueWriter(const KivType& type, bool isBare);
 
   template <class T>
-  void add(const T& field) {
+  [[gnu::cold]] void add(const T& field) {
     addText(valueToStrep(field));
   }
   template <class Number>
@@ -59,7 +59,7 @@ class ValueParser {
               const String::IteratorConst& end);
 
   template <class T>
-  void next(T& field) {
+  [[gnu::cold]] void next(T& field) {
     field = deserializeAttr<T>(cursor_, end_, nextName());
   }
   template <class Number>

@@ -137,7 +137,7 @@ struct SingleChild {
 /// owner's child attributes, while the observers still hear of it. An observer may have created a
 /// child again: that goes silently, once nobody is left to hear of it.
 template <class... Delete>
-void deleteChildren(const Entity& owner, const Delete&... each) noexcept {
+[[gnu::cold]] void deleteChildren(const Entity& owner, const Delete&... each) noexcept {
   const auto guarded = [](const auto& deleteAll) {
     try {
       deleteAll();

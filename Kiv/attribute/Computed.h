@@ -46,8 +46,8 @@ struct GenericCall {
 
  private:
   template <class Owner, class Result, class... Parameters>
-  static Ptr<GenericIf> call(void* owner, const GenericAttributeOp& op,
-                             const GenericArguments& given) {
+  [[gnu::cold]] static Ptr<GenericIf> call(void* owner, const GenericAttributeOp& op,
+                                           const GenericArguments& given) {
     const auto result = [&](const Parameters&... arguments) -> Result {
       if constexpr (std::is_void_v<Owner>)
         return function(arguments...);

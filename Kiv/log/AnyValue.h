@@ -13,20 +13,25 @@ namespace Kiv::log {
 /// A value whose type isn't known at compile time, read from the log.
 class AnyValue {
  public:
-  AnyValue(const ValueOps& ops, NboAttrLog::In& in)
-      : ops_(ops), outside_(ops.size > sizeof inside_ ? new char[ops.size] : nullptr) {
-    ops.read(&in, address());
+  /// Null `ops` stand for no value.
+  AnyValue(const ValueOps* ops, NboAttrLog::In& in) : ops_(ops) {
+    if (!ops) return;
+    if (ops->size > sizeof inside_) outside_.reset(new char[ops->size]);
+    address_ = outside_ ? outside_.get() : inside_;
+    ops->read(&in, address_);
   }
   AnyValue(const AnyValue&) = delete;
   ~AnyValue() {
-    if (ops_.fixedSize == 0) ops_.destroy(address());  // a number has nothing to destroy
+    if (ops_ && ops_->destroy) ops_->destroy(address_);
   }
 
-  void* address() noexcept { return outside_ ? outside_.get() : inside_; }
+  /// Null without a value.
+  void* address() noexcept { return address_; }
 
  private:
-  const ValueOps& ops_;
-  const std::unique_ptr<char[]> outside_;
+  const ValueOps* const ops_;
+  void* address_ = nullptr;
+  std::unique_ptr<char[]> outside_;
   alignas(std::max_align_t) char inside_[64];
 };
 
@@ -36,9 +41,9 @@ std::string encoded(const ValueOps& ops, const void* key);
 template <class Use>
 void withDecoded(const ValueOps& ops, const std::string& key, const Use& use) {
   const auto in =
-      Ptr<NboAttrLog::In>::adopt(new NboAttrLog::In(static_cast<std::uint32_t>(key.size()) + 1));
+      Ptr<NboAttrLog::In>::adopt(new NboAttrLog::In(static_cast<std::uint32_t>(key.size())));
   in->append(key);
-  AnyValue value(ops, *in);
+  AnyValue value(&ops, *in);
   use(value.address());
 }
 

@@ -16,6 +16,9 @@ namespace Kiv::log {
 //
 // 3. A received child gets its identifier while its parent tells of it, before any other observer
 // hears: so what these change in it goes out.
+//
+// 4. The peer then lists all of the child. What has changed here before that arrives is newer, and
+// on its way to the peer: it stays.
 
 using NboAttrLog::EntityId;
 using NboAttrLog::In;
@@ -53,10 +56,7 @@ class FlowIn::Applied {
   Applied(const Applied&) = delete;
   ~Applied() {
     flowIn_.applied_ = nullptr;
-    const Row& its = flowIn_.rowAt(row);
-    const Entity* owner = flowIn_.adapter_.entity();
-    if (flowIn_.open_ & bit(row) && owner && its.access->get(owner, key))
-      its.access->collection->from(owner, key)->kivMarkedForDeletionIs(false);
+    flowIn_.unmark(row, key);
   }
 
   const std::size_t row;
@@ -66,8 +66,20 @@ class FlowIn::Applied {
   bool isBound = false;
 
  private:
+  void unmark() {
+    const AttributeAccess& its = *flowIn_.rowAt(row).access;
+    const Entity* owner = flowIn_.adapter_.entity();
+    if (owner && its.get(owner, key))
+      its.collection->from(owner, key)->kivMarkedForDeletionIs(false);
+  }
+
   FlowIn& flowIn_;
 };
+
+inline void FlowIn::set(std::size_t row, void* key, const void* value) {
+  const Applied applied(*this, row, key);
+  rowAt(row).access->set(adapter_.entity(), key, value);
+}
 
 void FlowIn::apply(AttributeId id, In& in) {
   if (applied_) throwInternalException("entity reactor is already active");
@@ -95,16 +107,16 @@ FlowIn::Place FlowIn::placeOf(AttributeId id) const {
   return {row, isDeleted};
 }
 
+FlowIn::Entry FlowIn::entryOf(std::size_t row, const void* key) const {
+  return {row, key ? encoded(*rowAt(row).access->key, key) : std::string()};
+}
+
 void FlowIn::applyRecord(Place place, In& in, std::uint32_t idAfter) {
   const Row& row = rowAt(place.row);
-  if (!row.isCollection && !row.isChild)
-    return row.isReference ? applyReference(place.row, nullptr, in)
-                           : applyValue(place.row, nullptr, in);
-  if (place.isDeleted && !row.isCollection) {
-    requireEnd(in);
-    return applyDeletion(place.row, nullptr);
-  }
-  AnyValue key(*row.access->key, in);
+  const bool hasKey = row.isCollection || (row.isChild && !place.isDeleted);
+  AnyValue key(hasKey ? row.access->key : nullptr, in);
+  const bool isOld = isOvertaken(place.row, row.isCollection ? key.address() : nullptr);
+  if (isOld && !(row.isCollection && place.isDeleted)) return;
   if (place.isDeleted) {
     requireEnd(in);
     applyDeletion(place.row, key.address());
@@ -113,20 +125,11 @@ void FlowIn::applyRecord(Place place, In& in, std::uint32_t idAfter) {
   } else if (row.isReference) {
     applyReference(place.row, key.address(), in);
   } else {
-    applyValue(place.row, key.address(), in);
+    AnyValue value(row.access->value, in);
+    requireEnd(in);
+    forget(place.row, key.address());
+    set(place.row, key.address(), value.address());
   }
-}
-
-void FlowIn::set(std::size_t row, void* key, const void* value) {
-  const Applied applied(*this, row, key);
-  rowAt(row).access->set(adapter_.entity(), key, value);
-}
-
-void FlowIn::applyValue(std::size_t row, void* key, In& in) {
-  AnyValue value(*rowAt(row).access->value, in);
-  requireEnd(in);
-  forget(row, key);
-  set(row, key, value.address());
 }
 
 void FlowIn::applyDeletion(std::size_t row, void* key) {
@@ -143,14 +146,15 @@ void FlowIn::applyReference(std::size_t row, void* key, In& in) {
   Entity* entity = referred ? entityOf(*referred, rowAt(row)) : nullptr;
   forget(row, key);
   if (id && !entity) {
-    unresolved_[{row, key ? encoded(*rowAt(row).access->key, key) : std::string()}] = id;
+    unresolved_[entryOf(row, key)] = id;
     adapter_.session().waitFor(id, adapter_);
   }
   set(row, key, entity);
 }
 
 void FlowIn::entityArrived(EntityId id) {
-  for (auto next = unresolved_.begin(); next != unresolved_.end();) {
+  const Ptr<Entity> held = adapter_.entity();
+  for (auto next = unresolved_.begin(); next != unresolved_.end() && adapter_.entity();) {
     const auto waiting = next++;
     const StreamAdapter* referred = adapter_.session().adapterOf(id);
     if (waiting->second != id || !referred) continue;
@@ -169,8 +173,7 @@ void FlowIn::entityArrived(EntityId id) {
 // A child that was created with other arguments is in the way.
 void FlowIn::applyChild(std::size_t row, AnyValue& key, In& in, std::uint32_t idAfter) {
   const AttributeAccess& access = *rowAt(row).access;
-  std::optional<AnyValue> further;
-  if (access.further) further.emplace(*access.further, in);
+  AnyValue further(access.further, in);
   if (idAfter > 0) {
     if (in.readableBytes() < idAfter)
       throwRangeException("the envelope's offset of the identifier lies before the end of the key");
@@ -182,16 +185,15 @@ void FlowIn::applyChild(std::size_t row, AnyValue& key, In& in, std::uint32_t id
   const auto child = [&] {
     return static_cast<Entity*>(const_cast<void*>(access.get(owner, key.address())));
   };
-  adapter_.session().requireFree(id, child());
-  const void* argument = further ? further->address() : nullptr;
+  adapter_.session().requireFree(id, child(), adapter_.rights().tree);
   Applied applied(*this, row, key.address(), id);
   try {
     const Expect inTheWay(Exception::Id::nameInUse);
-    access.set(owner, key.address(), argument);
+    access.set(owner, key.address(), further.address());
   } catch (const NameInUseException&) {
     if (applied.isHeard) throw;
     access.del(owner, key.address());
-    access.set(owner, key.address(), argument);
+    access.set(owner, key.address(), further.address());
   }
   if (!applied.isBound) bindChild(child());
 }
@@ -207,6 +209,7 @@ bool FlowIn::isApplying(std::size_t row, const void* key) {
   if (!applied_ || applied_->row != row ||
       (key && !isSameKey(*its.access->key, key, applied_->key))) {
     if (!unresolved_.empty()) forget(row, key);
+    if (unlisted_ & bit(row) && adapter_.rights().isWritableHere) newer_.insert(entryOf(row, key));
     return false;
   }
   applied_->isHeard = true;
@@ -215,10 +218,23 @@ bool FlowIn::isApplying(std::size_t row, const void* key) {
   return true;
 }
 
-void FlowIn::forget(std::size_t row, const void* key) {
+inline void FlowIn::forget(std::size_t row, const void* key) {
   if (text_ && text_->row == row) text_.reset();
-  if (!unresolved_.empty())
-    unresolved_.erase({row, key ? encoded(*rowAt(row).access->key, key) : std::string()});
+  if (!unresolved_.empty()) unresolved_.erase(entryOf(row, key));
+}
+
+/// Whether what the peer lists is older than what is here. It lists each entry once.
+bool FlowIn::isOvertaken(std::size_t row, const void* key) {
+  if (!(unlisted_ & bit(row))) return false;
+  const bool isNewer = !newer_.empty() && newer_.erase(entryOf(row, key)) > 0;
+  if (isNewer) unmark(row, key);
+  if (!rowAt(row).isCollection) listEnds(row);
+  return isNewer;
+}
+
+void FlowIn::listEnds(std::size_t row) {
+  unlisted_ &= ~bit(row);
+  newer_.erase(newer_.lower_bound({row, {}}), newer_.lower_bound({row + 1, {}}));
 }
 
 // The lengths are those of the envelope's head, from its start on, and of what lies before the
@@ -251,7 +267,7 @@ void FlowIn::startText(In& in) {
   const Row& its = rowAt(row);
   if (isDeleted || !its.isText) throwRangeException("pieces of what is no text");
   std::string key;
-  if (its.isCollection) key = encoded(*its.access->key, AnyValue(*its.access->key, in).address());
+  if (its.isCollection) key = encoded(*its.access->key, AnyValue(its.access->key, in).address());
   text_ = {row, std::move(key), in.nextU32(), {}};
   continueText(row, in);
 }
@@ -272,11 +288,13 @@ void FlowIn::continueText(std::size_t row, In& in) {
 void FlowIn::endText() {
   const Text text = *std::exchange(text_, std::nullopt);
   const String value(text.arrived);
+  const auto apply = [&](void* key) {
+    if (!isOvertaken(text.row, key)) set(text.row, key, &value);
+  };
   if (rowAt(text.row).isCollection)
-    withDecoded(*rowAt(text.row).access->key, text.key,
-                [&](void* key) { set(text.row, key, &value); });
+    withDecoded(*rowAt(text.row).access->key, text.key, apply);
   else
-    set(text.row, nullptr, &value);
+    apply(nullptr);
 }
 
 void FlowIn::applyTransaction(std::size_t row, Transaction type) {
@@ -290,7 +308,7 @@ void FlowIn::applySyncMode(In& in) {
   constexpr std::uint32_t resynchronising = 2;
   const std::uint32_t mode = in.nextU32();
   requireEnd(in);
-  for (std::size_t row = 0; row < adapter_.layout().rows().size(); ++row)
+  for (std::size_t row = 0; row < adapter_.layout().rows().size() && adapter_.entity(); ++row)
     if (rowAt(row).isCollection)
       applyTransaction(row, mode == resynchronising ? Transaction::begin : Transaction::end);
 }
@@ -305,24 +323,35 @@ void FlowIn::markEntries(std::size_t row) {
   unresolved_.erase(unresolved_.lower_bound({row, {}}), unresolved_.lower_bound({row + 1, {}}));
 }
 
-// An observer that raises an exception doesn't keep the other entries alive.
+void FlowIn::unmark(std::size_t row, const void* key) {
+  const AttributeAccess& access = *rowAt(row).access;
+  const Entity* owner = adapter_.entity();
+  if (open_ & bit(row) && owner && access.get(owner, key))
+    access.collection->from(owner, key)->kivMarkedForDeletionIs(false);
+}
+
+// An observer that raises an exception doesn't keep the other entries alive. One that lets the
+// entity go ends it all.
 void FlowIn::deleteMarked(std::size_t row) {
   open_ &= ~bit(row);
+  Entity* const owner = adapter_.entity();
   const AttributeAccess& access = *rowAt(row).access;
   const CollectionAccess& entries = *access.collection;
   std::exception_ptr first;
   Ptr<PtrInterface> entry;
-  for (entry = entries.from(adapter_.entity(), nullptr); entry && adapter_.entity();
-       entry = entries.behind(adapter_.entity(), entries.keyOf(entry.get()))) {
+  for (entry = entries.from(owner, nullptr); entry && adapter_.entity();
+       entry = entries.behind(owner, entries.keyOf(entry.get()))) {
     if (!entry->kivMarkedForDeletion()) continue;
     entry->kivMarkedForDeletionIs(false);
+    if (isOvertaken(row, entries.keyOf(entry.get()))) continue;
     try {
       const Applied applied(*this, row, entries.keyOf(entry.get()));
-      access.del(adapter_.entity(), applied.key);
+      access.del(owner, applied.key);
     } catch (...) {
       if (!first) first = std::current_exception();
     }
   }
+  listEnds(row);
   if (first) std::rethrow_exception(first);
 }
 

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <utility>
 
@@ -22,6 +23,8 @@ class FlowIn {
   /// Whether a change is the one that a record makes, which the peer knows. Every other change is a
   /// local one, also if an observer makes it meanwhile.
   bool isApplying(std::size_t row, const void* key);
+  /// The peer goes on to list all of the entity.
+  void listIsAwaited() noexcept { unlisted_ = ~std::uint64_t{0}; }
   /// The peer has announced an entity that a reference waited for.
   void entityArrived(NboAttrLog::EntityId id);
 
@@ -37,11 +40,12 @@ class FlowIn {
     std::size_t row;
     bool isDeleted;
   };
+  using Entry = std::pair<std::size_t, std::string>;  // attribute and key
 
   const Row& rowAt(std::size_t row) const noexcept { return adapter_.layout().rows()[row]; }
   Place placeOf(AttributeId id) const;
+  Entry entryOf(std::size_t row, const void* key) const;
 
-  void applyValue(std::size_t row, void* key, NboAttrLog::In& in);
   void applyReference(std::size_t row, void* key, NboAttrLog::In& in);
   void applyChild(std::size_t row, AnyValue& key, NboAttrLog::In& in, std::uint32_t idAfter);
   void applyDeletion(std::size_t row, void* key);
@@ -57,15 +61,19 @@ class FlowIn {
   void applyTransaction(std::size_t row, Transaction type);
   void applySyncMode(NboAttrLog::In& in);
   void markEntries(std::size_t row);
+  void unmark(std::size_t row, const void* key);
   void deleteMarked(std::size_t row);
   void forget(std::size_t row, const void* key);
+  bool isOvertaken(std::size_t row, const void* key);
+  void listEnds(std::size_t row);
 
   StreamAdapter& adapter_;
   Applied* applied_ = nullptr;
   std::uint64_t open_ = 0;  // a bit for each collection whose entries may be marked for deletion
   std::optional<Text> text_;
-  // References to entities that haven't arrived, by attribute and key.
-  std::map<std::pair<std::size_t, std::string>, NboAttrLog::EntityId> unresolved_;
+  std::map<Entry, NboAttrLog::EntityId> unresolved_;  // references to entities that haven't arrived
+  std::uint64_t unlisted_ = 0;  // a bit for each attribute that the peer has yet to list
+  std::set<Entry> newer_;       // what has changed here meanwhile
 };
 
 }  // namespace Kiv::log

@@ -19,12 +19,18 @@ namespace Kiv::log {
 // the place of its entry: that is right also when the collection has changed, since its order
 // depends on the keys alone. An entry behind which the pass is already has been sent as a change.
 //
-// 4. Of one entity at most one text is on its way in pieces. It is sent to its end, then again if
+// 4. Keys that come and go would pile up as long as the peer doesn't read. So beyond a number of
+// marks, it gets the collection whole again. Not a peer that may change it: the markers would undo
+// what it has on its way.
+//
+// 5. Of one entity at most one text is on its way in pieces. It is sent to its end, then again if
 // it has changed.
 
 using NboAttrLog::OutRecord;
 
 namespace {
+
+constexpr std::size_t mostMarks = 10'000;  // besides one for each entry
 
 constexpr std::uint64_t bit(std::size_t row) { return std::uint64_t{1} << row; }
 
@@ -52,10 +58,17 @@ FlowOut::FlowOut(StreamAdapter& adapter, std::shared_ptr<void> untilSent)
 
 void FlowOut::mark(std::size_t row, const void* key) {
   const Row& its = adapter_.layout().rows()[row];
-  if (its.isCollection)
-    keys_[row].insert(encoded(*its.access->key, key));
-  else
+  if (!its.isCollection) {
     values_ |= bit(row);
+    return;
+  }
+  auto& marked = keys_[row];
+  marked.insert(encoded(*its.access->key, key));
+  const std::size_t entries = its.access->collection->count(adapter_.entity());
+  if (adapter_.rights().isWritableByPeer || marked.size() <= entries + mostMarks) return;
+  keys_.erase(row);
+  collections_ |= bit(row);
+  if (row_ == row) bookmark_.reset();
 }
 
 void FlowOut::unmark(std::size_t row, const void* key) {

@@ -28,6 +28,7 @@ void Session::sendHello() {
 void Session::requireVersion(NboAttrLog::In& in) {
   const std::uint32_t found = in.nextU32();
   if (found == version) return;
+  isUnderstood_ = false;
   connection_.breakOff();
   throwRangeException(format("the peer speaks version %s of the attribute log, this one %s",
                              valueToStrep(found), valueToStrep(version)));
@@ -41,9 +42,11 @@ void Session::report(const char* what, const char* error) {
   }
 }
 
-StreamAdapter* Session::adapterOf(const Entity* entity) const noexcept {
-  const auto known = adapterOfEntity_.find(entity);
-  return known == adapterOfEntity_.end() ? nullptr : known->second;
+StreamAdapter* Session::adapterOf(const Entity* entity, EntityId tree) const noexcept {
+  const auto known = adapterOfEntity_.lower_bound({entity, tree});
+  const bool isKnown = known != adapterOfEntity_.end() && known->first.first == entity &&
+                       (tree == 0 || known->first.second == tree);
+  return isKnown ? known->second : nullptr;
 }
 
 StreamAdapter* Session::adapterOf(EntityId id) const noexcept {
@@ -60,9 +63,9 @@ StreamAdapter& Session::newAdapter(Entity& entity, Rights rights) {
 }
 
 // Identifiers that this end gives can only come back for the same entity.
-void Session::requireFree(EntityId id, const Entity* entity) const {
+void Session::requireFree(EntityId id, const Entity* entity, EntityId tree) const {
   const StreamAdapter* known = adapterOf(id);
-  const bool isFree = known ? known->entity() == entity
+  const bool isFree = known ? known == adapterOf(entity, tree)
                             : id > createdEntity && id <= NboAttrLog::Header::greatestEntity &&
                                   id % 2 != static_cast<EntityId>(side_);
   if (!isFree) throwRangeException(format("the identifier %s isn't free", valueToStrep(id)));
@@ -71,34 +74,48 @@ void Session::requireFree(EntityId id, const Entity* entity) const {
 // An entity that stays while its counterpart was created anew gets an adapter that knows nothing of
 // the old one.
 void Session::entityIdIs(Entity& entity, EntityId id, Rights rights) {
-  StreamAdapter* const old = adapterOf(&entity);
+  StreamAdapter* const old = adapterOf(&entity, rights.tree);
   if (old && old->id() == id) return;
   if (old) old->end(false);
-  adapterIs(allocate<StreamAdapter>(*this, entity, id, rights));
+  const auto adapter = allocate<StreamAdapter>(*this, entity, id, rights);
+  adapter->flowIn().listIsAwaited();
+  adapterIs(adapter);
   if (awaited_.contains(id)) arrived_.push_back(id);
 }
 
 void Session::adapterIs(const Ptr<StreamAdapter>& adapter) {
   adapters_[adapter->id()] = adapter;
-  adapterOfEntity_.try_emplace(adapter->entity(), adapter.get());
-  const auto waiting = waiting_.find(adapter->entity());
-  if (waiting == waiting_.end()) return;
-  due_.insert(due_.end(), waiting->second.begin(), waiting->second.end());
-  waiting_.erase(waiting);
-  out();  // sooner or later there is room
+  adapterOfEntity_[{adapter->entity(), adapter->rights().tree}] = adapter.get();
+  for (auto next = waitingByEntity_.lower_bound({adapter->entity(), {}});
+       next != waitingByEntity_.end() && next->first == adapter->entity();
+       next = waitingByEntity_.erase(next)) {
+    due_.push_back(next->second);
+    waiting_.erase(next->second);
+    out();  // sooner or later there is room
+  }
 }
 
 void Session::adapterDel(StreamAdapter& adapter) noexcept {
-  const auto ofEntity = adapterOfEntity_.find(adapter.entity());
-  if (ofEntity != adapterOfEntity_.end() && ofEntity->second == &adapter)
-    adapterOfEntity_.erase(ofEntity);
+  adapterOfEntity_.erase({adapter.entity(), adapter.rights().tree});
+  for (auto next = waiting_.lower_bound({adapter.id(), 0, {}});
+       next != waiting_.end() && next->first.adapter == adapter.id(); next = waiting_.erase(next))
+    waitingByEntity_.erase({next->second, next->first});
   latest_ = nullptr;
   adapters_.erase(adapter.id());
 }
 
-void Session::waitFor(const Entity* entity, const StreamAdapter& adapter, std::size_t row,
+bool Session::waitFor(const Entity* entity, const StreamAdapter& adapter, std::size_t row,
                       std::string key) {
-  waiting_[entity].insert({adapter.id(), row, std::move(key)});
+  const Waiting waiting{adapter.id(), row, std::move(key)};
+  if (const auto old = waiting_.find(waiting); old != waiting_.end()) {
+    waitingByEntity_.erase({old->second, waiting});
+    waiting_.erase(old);
+  }
+  if (!entity) return false;
+  waiting_.emplace(waiting, entity);
+  waitingByEntity_.emplace(entity, waiting);
+  while (entity && !adapterOf(entity)) entity = entity->parent().get();
+  return entity;
 }
 
 void Session::waitFor(EntityId id, const StreamAdapter& adapter) {
@@ -118,21 +135,39 @@ void Session::sendDueReferences() {
   }
 }
 
+// No error ends more than its own record. An observer's error comes through here too, after its
+// change was stored.
+template <class Apply>
+bool Session::isApplied(const Apply& apply) {
+  try {
+    apply();
+    return true;
+  } catch (const std::exception& error) {
+    report("a record was refused", error.what());
+  } catch (...) {
+    report("a record was refused", "an observer raised something that is no std::exception");
+  }
+  return false;
+}
+
 void Session::resolveArrived() {
   while (!arrived_.empty()) {
     const EntityId id = arrived_.back();
     arrived_.pop_back();
     const std::set<EntityId> adapters = std::move(awaited_[id]);
     awaited_.erase(id);
-    for (const EntityId each : adapters)
-      if (const Ptr<StreamAdapter> adapter = adapterOf(each)) adapter->flowIn().entityArrived(id);
+    for (const EntityId each : adapters) {
+      const Ptr<StreamAdapter> adapter = adapterOf(each);
+      // Each reference is tried once: after an error, this goes on with the next.
+      while (adapter && !isApplied([&] { adapter->flowIn().entityArrived(id); })) {
+      }
+    }
   }
 }
 
-// No error ends more than its own record. An observer's error comes through here too, after its
-// change was stored.
 void Session::onRecord(const NboAttrLog::Header& header, NboAttrLog::In& in) {
-  try {
+  if (!isUnderstood_) return;
+  isApplied([&] {
     if (header.entity <= createdEntity)
       onControl(header, in);
     else if (const Ptr<StreamAdapter> adapter = adapterOf(header.entity))
@@ -140,12 +175,8 @@ void Session::onRecord(const NboAttrLog::Header& header, NboAttrLog::In& in) {
     else
       throwRangeException(format("there is no entity %s for a record of attribute %s",
                                  valueToStrep(header.entity), valueToStrep(header.attribute)));
-    if (!arrived_.empty()) resolveArrived();
-  } catch (const std::exception& error) {
-    report("a record was refused", error.what());
-  } catch (...) {
-    report("a record was refused", "an observer raised something that is no std::exception");
-  }
+  });
+  if (!arrived_.empty()) resolveArrived();
 }
 
 void Session::onEnd(const String& reason) {

@@ -1,11 +1,13 @@
 #pragma once
 
 #include <deque>
+#include <map>
 #include <memory>
 #include <set>
 #include <string>
 #include <tuple>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "Kiv/NboAttrLog/Connection.h"
@@ -29,22 +31,24 @@ class Session : private NboAttrLog::Connection::User {
     return connection_.isSent() && changed_.empty() && whole_.empty() && due_.empty();
   }
 
-  /// Null for what the peer doesn't know.
-  StreamAdapter* adapterOf(const Entity* entity) const noexcept;
+  /// Null for what the peer doesn't know. An entity has an adapter in each tree that the peer has
+  /// mounted it in; without a tree, any will do.
+  StreamAdapter* adapterOf(const Entity* entity, EntityId tree = 0) const noexcept;
   StreamAdapter* adapterOf(EntityId id) const noexcept;
 
   /// Gives an entity an identifier. The caller tells the peer.
   StreamAdapter& newAdapter(Entity& entity, Rights rights);
   /// Raises an error if the peer can't announce this entity, null for a new one, as `id`.
-  void requireFree(EntityId id, const Entity* entity) const;
+  void requireFree(EntityId id, const Entity* entity, EntityId tree = 0) const;
   /// Gives an entity the identifier under which the peer has announced it.
   void entityIdIs(Entity& entity, EntityId id, Rights rights);
   void adapterDel(StreamAdapter& adapter) noexcept;
   /// Lets the adapter's passes run as long as it has something to send.
   void schedule(StreamAdapter& adapter, bool isWhole);
 
-  /// Sends the attribute again once the peer knows the entity that it refers to.
-  void waitFor(const Entity* entity, const StreamAdapter& adapter, std::size_t row,
+  /// Sends the attribute again once the peer knows the entity that it refers to. Returns whether
+  /// that is about to come: it is in a tree that the peer gets. Null for one that no longer waits.
+  bool waitFor(const Entity* entity, const StreamAdapter& adapter, std::size_t row,
                std::string key);
   /// Tells the adapter once the peer has announced the entity with this identifier.
   void waitFor(EntityId id, const StreamAdapter& adapter);
@@ -89,18 +93,22 @@ class Session : private NboAttrLog::Connection::User {
   void adapterIs(const Ptr<StreamAdapter>& adapter);
   void sendDueReferences();
   void resolveArrived();
+  template <class Apply>
+  bool isApplied(const Apply& apply);
 
   const Side side_;
   EntityId newestId_;
+  bool isUnderstood_ = true;  // until the peer speaks another version
   std::unordered_map<EntityId, Ptr<StreamAdapter>> adapters_;
   mutable StreamAdapter* latest_ = nullptr;  // that was looked up: often it is the next one too
-  std::unordered_map<const Entity*, StreamAdapter*> adapterOfEntity_;
+  std::map<std::pair<const Entity*, EntityId>, StreamAdapter*> adapterOfEntity_;  // and tree
 
   Queue changed_;  // whose entity the peer knows, but for some changes
   Queue whole_;
   bool isChangedFirst_ = true;
 
-  std::unordered_map<const Entity*, std::set<Waiting>> waiting_;
+  std::map<Waiting, const Entity*> waiting_;
+  std::set<std::pair<const Entity*, Waiting>> waitingByEntity_;
   std::vector<Waiting> due_;
   std::unordered_map<EntityId, std::set<EntityId>> awaited_;
   std::vector<EntityId> arrived_;

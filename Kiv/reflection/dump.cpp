@@ -62,21 +62,11 @@ class Dump {
     else if (attribute.flags & KivAttr::child)
       object(value);
     else if (value->type().isEntity())
-      reference(value);
+      text_.append(value->type().name).append(" ").append(value->strRep().view());
     else if (std::ranges::any_of(attributesOf(value->type()), isCollection))
       object(value);
     else
       text_ += value->strRep().view();
-  }
-
-  // The full name doesn't tell entities apart that have another key than a name.
-  void reference(const Object& entity) {
-    text_ += entity->type().name;
-    name(valueOf<Name>(*entity->get("fullName")));
-    const KivArgument* argument = entity->type().constructorArguments;
-    for (; argument && argument->name; ++argument)
-      if (argument->name != std::string_view("name"))
-        text_.append(" ").append(entity->get(argument->name)->strRep().view());
   }
 
   void name(const Name& name) {

@@ -4,19 +4,16 @@
 #include <boost/intrusive/unordered_set.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
 #include <boost/smart_ptr/intrusive_ref_counter.hpp>
-#include <chrono>
 #include <cstdint>
 #include <cstdio>
 #include <numeric>
 #include <random>
 #include <vector>
 
+#include "../compare.h"
 #include "Kiv/HashMap.h"
 
 namespace {
-
-constexpr int runs = 11;
-constexpr double leastSeconds = 0.01;
 
 using Key = std::uint32_t;
 struct Value {
@@ -47,12 +44,6 @@ struct KeyOf {
 using BoostSet = boost::intrusive::unordered_set<PlainEntry, boost::intrusive::key_of_value<KeyOf>,
                                                  boost::intrusive::power_2_buckets<true>>;
 
-// Makes the compiler compute what it would otherwise leave out as unused.
-template <class T>
-void keep(const T& value) {
-  asm volatile("" : : "g"(&value) : "memory");
-}
-
 // Neither the order of the keys nor that of the objects in memory helps the processor.
 std::vector<Key> shuffledKeys(std::size_t count) {
   std::vector<Key> keys(count);
@@ -65,37 +56,6 @@ std::vector<Key> shuffledKeys(std::size_t count) {
 template <class Handle>
 [[gnu::noinline]] void copyAndDrop(const std::vector<Handle>& handles) {
   for (const Handle& handle : handles) keep(Handle(handle));
-}
-
-// Nanoseconds for each of `count` objects that `work` goes through.
-template <class Work>
-double nanoseconds(std::size_t count, Work work) {
-  using Clock = std::chrono::steady_clock;
-  const auto begin = Clock::now();
-  std::chrono::duration<double> elapsed{};
-  std::size_t rounds = 0;
-  for (; elapsed.count() < leastSeconds; ++rounds) {
-    work();
-    elapsed = Clock::now() - begin;
-  }
-  return elapsed.count() * 1e9 / static_cast<double>(rounds * count);
-}
-
-double median(std::vector<double>& samples) {
-  std::nth_element(samples.begin(), samples.begin() + runs / 2, samples.end());
-  return samples[runs / 2];
-}
-
-// The two take turns, so that both see the same moods of the machine.
-template <class Ours, class Boosts>
-void compare(const char* what, std::size_t count, Ours ours, Boosts boosts) {
-  std::vector<double> our, boost;
-  for (int run = 0; run < runs; ++run) {
-    our.push_back(nanoseconds(count, ours));
-    boost.push_back(nanoseconds(count, boosts));
-  }
-  std::printf("%8zu  %-28s %8.2f %8.2f %7.2fx\n", count, what, median(our), median(boost),
-              median(our) / median(boost));
 }
 
 void compareHandles(std::size_t count) {

@@ -93,7 +93,7 @@ struct OwnLink {
     void change(Key key, std::uint64_t value) {
       values_->valueIs(key, value);
       // Else changes of one value would become one.
-      if (++unsent_ == 1000) flush();
+      if (++unsent_ == 2000) flush();
     }
     void flush() {
       for (loop_.dispatch(); !offered_.isSent();) loop_.dispatch(Pelto::EventLoop::forever);

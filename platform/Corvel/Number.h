@@ -9,9 +9,11 @@
 
 namespace Corvel {
 
-/// What the value types have in common that hold one number. `mix` gives the bit-reversed hash: see
-/// Kiv::rhash2().
-template <class Self, std::unsigned_integral Value, auto mix = Kiv::reversedHashU64>
+/// Whether a number is its own hash, or mixed.
+enum class Hash { itself, mixed };
+
+/// What the value types have in common that hold one number.
+template <class Self, std::unsigned_integral Value, Hash kind = Hash::mixed>
 class Number {
  public:
   constexpr explicit Number(Value value) noexcept : value_(value) {}
@@ -21,7 +23,9 @@ class Number {
   }
 
   constexpr Value value() const noexcept { return value_; }
-  constexpr std::uint32_t reversedHash() const noexcept { return mix(value_); }
+  constexpr std::uint32_t reversedHash() const noexcept {
+    return kind == Hash::mixed ? Kiv::reversedHashU64(value_) : Kiv::bitReverse(value_);
+  }
   constexpr std::uint32_t hash() const noexcept { return Kiv::bitReverse(reversedHash()); }
 
   friend constexpr bool operator==(Self a, Self b) noexcept { return a.value() == b.value(); }

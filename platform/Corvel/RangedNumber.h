@@ -7,8 +7,8 @@ namespace Corvel {
 
 /// A number from `Self::min` to `Self::max`, at first `Self::initial`. Any other raises a range
 /// error with the text `Self::rangeError`, wherever it comes from.
-template <class Self, std::unsigned_integral Value, auto mix = Kiv::reversedHashU64>
-class RangedNumber : public Number<Self, Value, mix> {
+template <class Self, std::unsigned_integral Value, Hash kind = Hash::mixed>
+class RangedNumber : public Number<Self, Value, kind> {
  public:
   using WrittenLike = std::uint64_t;
 

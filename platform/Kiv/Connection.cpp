@@ -8,7 +8,7 @@
 
 namespace Kiv {
 
-Connection::In::In(std::uint32_t size) : ring_(new char[size]), size_(size) {}
+Connection::In::In(std::uint32_t size) : size_(std::bit_ceil(size)), ring_(new char[size_]) {}
 
 void Connection::In::tooShort(std::uint32_t n) const {
   throwRangeException(
@@ -16,14 +16,16 @@ void Connection::In::tooShort(std::uint32_t n) const {
 }
 
 void Connection::In::readAround(void* to, std::uint32_t n) const noexcept {
-  const std::uint32_t first = std::min(n, size_ - position_);
-  std::memcpy(to, ring_.get() + position_, first);
+  const std::uint32_t place = placeOf(position_);
+  const std::uint32_t first = std::min(n, size_ - place);
+  std::memcpy(to, ring_.get() + place, first);
   std::memcpy(static_cast<char*>(to) + first, ring_.get(), n - first);
 }
 
 std::span<char> Connection::In::space() {
-  if (const std::uint32_t unread = readableBytes(); unread + 1 == size_) {
-    if (size_ * 2 == 0) throwRangeException("input: more than 2147483647 unread bytes");
+  const std::uint32_t unread = readableBytes();
+  if (unread >= 0x7fffffff) throwRangeException("input: more than 2147483647 unread bytes");
+  if (unread == size_) {
     std::unique_ptr<char[]> wider(new char[std::size_t{size_} * 2]);
     readAround(wider.get(), unread);
     ring_ = std::move(wider);
@@ -31,12 +33,8 @@ std::span<char> Connection::In::space() {
     position_ = 0;
     readLimit_ = unread;
   }
-  const std::uint32_t end = readLimit_ < position_ ? position_ - 1 : size_ - (position_ == 0);
-  return {ring_.get() + readLimit_, end - readLimit_};
-}
-
-void Connection::In::arrivedIs(std::uint32_t bytes) noexcept {
-  readLimit_ = after(readLimit_, bytes);
+  const std::uint32_t end = placeOf(readLimit_);
+  return {ring_.get() + end, size_ - std::max(end, unread)};
 }
 
 void Connection::In::append(std::span<const char> bytes) {

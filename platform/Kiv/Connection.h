@@ -18,7 +18,7 @@ class Connection : public PtrInterface {
 };
 
 /// Bytes that have arrived, in a ring that grows with them. Reading stops at the read limit, which
-/// a ConnectionInSizeAnchor draws around a record. Positions are offsets into the ring.
+/// a ConnectionInSizeAnchor draws around a record. Positions count on beyond the end of the ring.
 class Connection::In : public Connection {
  public:
   explicit In(std::uint32_t size = 4096);
@@ -26,36 +26,31 @@ class Connection::In : public Connection {
   /// Skips n bytes and returns n.
   std::uint32_t nextBytes(std::uint32_t n) {
     need(n);
-    position_ = after(position_, n);
+    position_ += n;
     return n;
   }
   /// Copies the next bytes out.
   void read(void* to, std::uint32_t n) {
     need(n);
-    if (n <= size_ - position_)
-      std::memcpy(to, ring_.get() + position_, n);
+    if (const std::uint32_t place = placeOf(position_); n <= size_ - place)
+      std::memcpy(to, ring_.get() + place, n);
     else
       readAround(to, n);
-    position_ = after(position_, n);
+    position_ += n;
   }
 
   /// How many bytes there are up to the read limit.
-  std::uint32_t readableBytes() const noexcept {
-    return readLimit_ >= position_ ? readLimit_ - position_ : readLimit_ + size_ - position_;
-  }
+  std::uint32_t readableBytes() const noexcept { return readLimit_ - position_; }
   std::uint32_t position() const noexcept { return position_; }
   /// Goes back to a position of the record that is being read.
   void positionIs(std::uint32_t position) noexcept { position_ = position; }
   std::uint32_t readLimit() const noexcept { return readLimit_; }
   void readLimitIs(std::uint32_t limit) noexcept { readLimit_ = limit; }
-  std::uint32_t after(std::uint32_t position, std::uint32_t n) const noexcept {
-    return position + n < size_ ? position + n : position + n - size_;
-  }
 
   /// Where the next bytes go, at least one; then arrivedIs() says how many came. The ring may move:
   /// not while a record is being read.
   std::span<char> space();
-  void arrivedIs(std::uint32_t bytes) noexcept;
+  void arrivedIs(std::uint32_t bytes) noexcept { readLimit_ += bytes; }
   void append(std::span<const char> bytes);
 
   /// Raises a range error if there are fewer than n bytes up to the read limit.
@@ -66,10 +61,10 @@ class Connection::In : public Connection {
  private:
   [[noreturn]] void tooShort(std::uint32_t n) const;
   void readAround(void* to, std::uint32_t n) const noexcept;
+  std::uint32_t placeOf(std::uint32_t position) const noexcept { return position & (size_ - 1); }
 
-  // One byte of the ring stays free: equal positions mean that nothing is there.
+  std::uint32_t size_;  // a power of 2
   std::unique_ptr<char[]> ring_;
-  std::uint32_t size_;
   std::uint32_t position_ = 0;
   std::uint32_t readLimit_ = 0;
 };
@@ -110,7 +105,7 @@ class ConnectionInSizeAnchor {
   ConnectionInSizeAnchor(Ptr<Connection::In> in, std::uint32_t n)
       : in_(std::move(in)), savedLimit_(in_->readLimit()) {
     in_->need(n);
-    in_->readLimitIs(in_->after(in_->position(), n));
+    in_->readLimitIs(in_->position() + n);
   }
   ConnectionInSizeAnchor(const ConnectionInSizeAnchor&) = delete;
   ~ConnectionInSizeAnchor() { in_->readLimitIs(savedLimit_); }

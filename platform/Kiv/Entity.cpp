@@ -4,13 +4,17 @@
 #include <span>
 #include <utility>
 
+#include "Kiv/GenericIf.h"
 #include "Kiv/text.h"
 
 namespace Kiv {
 
-void Entity::zeroReferencesIs(bool) {
+// Handles are dropped where nobody can catch an observer's exception.
+void Entity::zeroReferencesIs(bool) try {
   notifiees_.doVisit(
       [](PtrInterface::NotifieeConst* notifiee, const void*) { notifiee->onZeroReferences(); });
+} catch (...) {
+  traceException("zeroReferencesIs");
 }
 
 void Entity::parentIs(const Ptr<Entity>& parent) {
@@ -30,11 +34,35 @@ String Entity::parentAttrName() const {
   return {};
 }
 
+namespace {
+
+/// The text of what an entity is found by: the first argument of its constructor. It is read
+/// without a handle, so that an entity that ends can be asked, too.
+String keyOf(const Entity& entity) {
+  const KivType* type = entity.fwkType();
+  const KivArgument* key = type ? type->constructorArguments : nullptr;
+  if (!key || key->name == std::string_view("name")) return entity.name();
+  const KivAttr* attribute = type->attributes;
+  while (attribute->name != std::string_view(key->name)) ++attribute;
+  Ptr<GenericIf> value;
+  for (bool notMine = true; notMine; type = type->base) {  // until the level that declares it
+    notMine = false;
+    value = type->genericIfAttributeOp(const_cast<Entity*>(&entity), true,
+                                       {attribute, GenericAttributeOp::get}, nullptr, nullptr,
+                                       &notMine);
+  }
+  const String text = value->strRep();
+  const bool isQuoted = text.view().starts_with('\'');
+  return isQuoted ? String(text.view().substr(1, text.view().size() - 2)) : text;
+}
+
+}  // namespace
+
 Name Entity::fullName() const {
-  if (!parent_) return name();
-  const Name ownName = name();
+  const String key = keyOf(*this);
+  if (!parent_) return key;
   const String place = parent_->fullName() + "/" + parentAttrName();
-  return ownName.empty() ? place : place + "/" + ownName;
+  return key.empty() ? place : place + "/" + key;
 }
 
 std::ostream& operator<<(std::ostream& out, const Entity* entity) {

@@ -31,7 +31,7 @@ class Entity : public PtrInterface {
   AttributeId parentAttrId() const noexcept { return parentAttrId_; }
   void parentAttrIdIs(AttributeId id) noexcept { parentAttrId_ = id; }
   String parentAttrName() const;
-  /// The path from the topmost parent.
+  /// The path from the topmost parent: "tunnels/vtiConfig/Vxlan1".
   Name fullName() const;
 
  protected:

@@ -70,17 +70,33 @@ void NotifieeList::deleteAll() noexcept {
   members_.reset();
 }
 
+// The notifiee may end meanwhile, but for the handle.
+inline void NotifieeList::call(const Ptr<NotifieeConst>& notifiee, Handler handler,
+                               const void* key) {
+  if (notifiee->isWeakReference_ && !notifiee->isRegisteredNotifiee_) return;
+  try {
+    handler(notifiee.get(), key);
+  } catch (...) {
+    notifiee->onNotificationException();
+    throw;
+  }
+}
+
+// Behind the call of a lone member nothing is left to do, so what it does to the list doesn't
+// matter.
 void NotifieeList::doVisit(Handler handler, const void* key) const {
   if (!members_) return;
+  if (members_->size() == 1) return call(members_->front(), handler, key);
+  visitSeveral(handler, key);
+}
+
+void NotifieeList::visitSeveral(Handler handler, const void* key) const {
   std::exception_ptr first;
   for (Visit visit(*this); visit.next < visit.end;) {
-    const Ptr<NotifieeConst> notifiee = (*members_)[visit.next++];
-    if (notifiee->isWeakReference_ && !notifiee->isRegisteredNotifiee_) continue;
     try {
-      handler(notifiee.get(), key);
+      call((*members_)[visit.next++], handler, key);
     } catch (...) {
       if (!first) first = std::current_exception();
-      notifiee->onNotificationException();
     }
   }
   if (first) std::rethrow_exception(first);

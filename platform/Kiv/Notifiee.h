@@ -88,6 +88,9 @@ class NotifieeList {
 
  private:
   struct Visit;
+  static void call(const Ptr<PtrInterface::NotifieeConst>& notifiee, Handler handler,
+                   const void* key);
+  [[gnu::noinline]] void visitSeveral(Handler handler, const void* key) const;
   using Members = std::vector<PtrInterface::NotifieeConst*>;
 
   std::unique_ptr<Members> members_;  // null without members

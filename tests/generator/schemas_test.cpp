@@ -24,7 +24,8 @@ class SchemasTest : public testing::Test {
  protected:
   SchemasTest() {
     const auto root = std::filesystem::path(__FILE__).parent_path().parent_path().parent_path();
-    for (const char* file : {"types/imported", "platform/Interface/Interface", "types/VxlanHw",
+    for (const char* file : {"types/imported", "platform/Arp/Arp", "platform/Interface/Interface",
+                             "platform/VxlanController/VxlanController", "types/VxlanHw",
                              "types/Vxlan", "types/VxlanClient"})
       parse(file, content(root / file), schema_, errors_);
     check(schema_, errors_);
@@ -137,7 +138,7 @@ TEST_F(SchemasTest, haveNoErrors) { EXPECT_EQ(errors_.text(), ""); }
 TEST_F(SchemasTest, registerTheirTypesInOrder) {
   std::size_t count = 0;
   for (const Unit& unit : schema_.units) {
-    if (unit.name == "Interface") continue;
+    if (!std::ranges::count(registered, unit.name, &Registered::unit)) continue;  // platform
     for (const Type* type : unit.types) {
       ASSERT_LT(count, std::size(registered));
       const Registered& expected = registered[count++];

@@ -16,8 +16,15 @@ using Kiv::NboAttrLog::EntityId;
 using Kiv::NboAttrLog::Out;
 using Write = std::function<void(const Ptr<Out>& out)>;
 
-enum : AttributeId { changes = 259, title = 262, vniOfVlan = 265, card = 271 };  // of a Host
-inline constexpr AttributeId neighbour = 260, voltage = 386;                     // of a Card
+enum : AttributeId {  // of a Host
+  changes = 259,
+  title = 262,
+  vniOfVlan = 265,
+  journal = 270,
+  card = 271,
+  itsLog = 272,
+};
+inline constexpr AttributeId neighbour = 260, voltage = 386, load = 387;  // of a Card
 inline constexpr EntityId top = 2;
 
 inline void write(const Ptr<Out>& out, EntityId entity, AttributeId attribute,

@@ -1,32 +1,39 @@
-#include <random>
 #include <vector>
 
 #include "Test/Host.h"
-#include "mounting.h"
+#include "randomTree.h"
 
-// Whatever an owner changes, at whatever moment: who was there from the start, who joins late and
-// who loses the connection again and again end with the owner's tree.
 namespace Test {
 namespace {
 
 using Corvel::IntfId;
-using Kiv::dump;
 using Kiv::Ptr;
 
 /// Changes any attribute of a tree to anything, or creates and deletes entities.
 class RandomChanges {
  public:
-  RandomChanges(Host& host, unsigned seed) : host_(host), random_(seed) {}
+  enum Which { all, some, others };  // each attribute is either among some or among the others
 
-  unsigned below(unsigned limit) { return random_() % limit; }
-  void make(unsigned count) {
-    while (count-- > 0) steps[below(unsigned(steps.size()))](*this, host_);
+  RandomChanges(Host& host, std::mt19937& random, std::size_t, Which which = all)
+      : host_(host), random_(random), which_(which) {}
+
+  void make() {
+    const unsigned first = which_ == others ? ofSome : 0;
+    const unsigned end = which_ == some ? ofSome : unsigned(steps.size());
+    steps[first + below(end - first)](*this, host_);
+  }
+  void dropLost() {
+    host_.journalDelAll();
+    using Cards = std::decay_t<decltype(host_.card())>;
+    for (Cards::IteratorConst card(&host_.card()); card; ++card) card->neighbourIs(nullptr);
   }
 
  private:
   using Step = void (*)(RandomChanges& any, Host& host);
   static const std::vector<Step> steps;
+  static constexpr unsigned ofSome = 12;
 
+  unsigned below(unsigned limit) { return random_() % limit; }
   Bridging::VlanId vlan() { return 1 + below(200); }
   Corvel::IpAddr address() { return Corvel::IpAddr(below(30)); }
   Place place() { return {std::uint16_t(below(3)), std::uint16_t(below(10))}; }
@@ -40,7 +47,8 @@ class RandomChanges {
   }
 
   Host& host_;
-  std::mt19937 random_;
+  std::mt19937& random_;
+  const Which which_;
 };
 
 const std::vector<RandomChanges::Step> RandomChanges::steps = {
@@ -87,51 +95,49 @@ const std::vector<RandomChanges::Step> RandomChanges::steps = {
     },
 };
 
-// A reference to an entity that has left the tree can't arrive.
-void dropLostReferences(Host& host) {
-  host.journalDelAll();
-  using Cards = std::decay_t<decltype(host.card())>;
-  for (Cards::IteratorConst card(&host.card()); card; ++card) card->neighbourIs(nullptr);
-}
-
-struct Follower {
-  Follower(Pelto::EventLoop& loop, const Relay& over, std::size_t bufferSize)
-      : mounted(loop, over.path(), bufferSize), root(mounted.mount("host", readOnly)) {}
-
-  MountedRoots mounted;
-  const MountedRoots::Root& root;
-};
-
 struct RandomTrees : testing::TestWithParam<std::size_t> {};
 
 TEST_P(RandomTrees, endTheSame) {
+  expectToBeFollowed<RandomChanges>(Ptr<Host>(hostFactory("a")), GetParam());
+}
+
+// Each end changes attributes of its own, at any moment. What the mounting one changes while it is
+// cut off is lost; no other change is.
+TEST_P(RandomTrees, takeChangesFromBothEnds) {
   const std::size_t bufferSize = GetParam();
-  const unsigned seed = std::random_device()();
+  const unsigned seed = seedOfTest();
   SCOPED_TRACE("seed " + std::to_string(seed));
-  Reports reports;
+  std::mt19937 random(seed);
+  const auto below = [&](unsigned limit) { return random() % limit; };
+  const Reports reports;  // of what is sent about entities that the other end has just deleted
   Pelto::EventLoop loop;
   OfferedRoots offered(loop, bufferSize);
   const Ptr<Host> host = hostFactory("a");
-  RandomChanges changes(*host, seed);
-  Relay relay(loop, offered, 1 + changes.below(5000));
-  Relay cutRelay(loop, offered, 1 + changes.below(5000));
+  Relay relay(loop, offered, 1 + below(5000));
   offered.rootIs("host", host);
-  std::list<Follower> followers;
-  followers.emplace_back(loop, relay, bufferSize);
-  followers.emplace_back(loop, cutRelay, bufferSize);
+  MountedRoots mounted(loop, relay.path(), bufferSize);
+  const auto& root = mounted.mount("host", writable);
+  ASSERT_TRUE(becomes(loop, [&] { return root.state == State::inStep; }));
+  auto& copy = dynamic_cast<Host&>(*root.entity);
+  const bool isSwapped = below(2);
+  using Changes = RandomChanges;
+  Changes owners(*host, random, 0, isSwapped ? Changes::others : Changes::some);
+  Changes answers(copy, random, 0, isSwapped ? Changes::some : Changes::others);
   for (int round = 0; round < 300; ++round) {
-    changes.make(changes.below(100));
-    for (unsigned turns = changes.below(30); turns > 0; --turns) loop.dispatch();
-    if (changes.below(20) == 0) cutRelay.cut();
-    if (round % 100 == 50) followers.emplace_back(loop, relay, bufferSize);
+    for (Changes* each : {&owners, &answers})
+      for (unsigned count = below(20); count > 0; --count) each->make();
+    for (unsigned turns = below(30); turns > 0; --turns) loop.dispatch();
+    if (below(20) == 0) relay.cut();
+    if (below(5) == 0) becomes(loop, [&] { return root.state != State::absent; });
   }
-  dropLostReferences(*host);
   settle(loop);
-  for (const Follower& each : followers)
-    EXPECT_TRUE(becomes(loop, [&] { return each.root.state == State::inStep; }));
+  EXPECT_TRUE(becomes(loop, [&] { return root.state == State::inStep; }));
+  for (Changes* each : {&answers, &owners}) {
+    settle(loop);
+    each->dropLost();
+  }
   settle(loop);
-  for (const Follower& each : followers) EXPECT_EQ(dump(*each.root.entity), dump(*host));
-  EXPECT_EQ(reports.text, "");
+  EXPECT_EQ(dump(copy), dump(*host));
 }
 
 INSTANTIATE_TEST_SUITE_P(BufferSizes, RandomTrees, testing::Values(1, 100, 5000, 1 << 16));

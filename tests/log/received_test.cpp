@@ -135,6 +135,34 @@ TEST_F(Received, anObserversErrorCostsNoEntry) {
   EXPECT_THAT(reports.text, HasSubstr("observer"));
 }
 
+// The rest of what the peer hasn't sent again goes with it.
+TEST_F(Received, anObserverMayLetAnEntityGoThatIsResynchronised) {
+  struct Observer : Card::Notifiee {
+    using Notifiee::onLoad;
+    void onLoad(Bridging::VlanId) override { host->cardDel(notifier()->slot()); }
+    Host* host;
+  };
+  for (const AttributeId marker : {Kiv::log::transaction, Kiv::log::syncMode}) {
+    Mounting mounting(createHost, 1, writable);
+    const auto resynchronise = [&](std::uint8_t type, std::uint32_t mode) {
+      mounting.record(4, marker, [&](auto& to) {
+        marker == Kiv::log::syncMode ? to << mode : to << load << type;
+      });
+    };
+    mounting.record(card, [](auto& to) { to << IntfId("Ethernet1") << "x" << EntityId{4}; });
+    for (const std::uint16_t vlan : {1, 2})
+      mounting.record(4, load, [&](auto& to) { to << vlan << 0.5; });
+    resynchronise(0, 2);
+    const auto observer = Kiv::allocate<Observer>();
+    observer->host = mounting.host.get();
+    observer->notifierIs(mounting.host->card(IntfId("Ethernet1")));
+    observer->isRegisteredNotifieeIs(true);
+    resynchronise(2, 0);
+    EXPECT_EQ(mounting.host->card().count(), 0u);
+    EXPECT_EQ(mounting.reports.text, "");
+  }
+}
+
 TEST_F(Received, aChildWithOtherArgumentsReplacesTheOldOne) {
   const auto child = [&](const char* model, EntityId id) {
     record(card, [=](auto& to) { to << IntfId("Ethernet1") << model << id; });
@@ -191,6 +219,20 @@ TEST_F(Received, aReferenceWaitsForItsEntity) {
   refer(4, top);
   EXPECT_THAT(reports.text, HasSubstr("Entity is the wrong type"));
   EXPECT_EQ(first->neighbour(), Ptr<const Device>(referred));
+}
+
+TEST_F(Received, anObserversErrorCostsNoReference) {
+  struct Observer : Host::Notifiee {
+    using Notifiee::onJournal;
+    void onJournal(String) override { throw std::runtime_error("observer"); }
+    void onLog() override { throw std::runtime_error("observer"); }
+  };
+  for (const char* key : {"a", "b"}) record(journal, [&](auto& to) { to << key << EntityId{8}; });
+  const auto observer = Kiv::allocate<Observer>();
+  observer->notifierIs(host);
+  observer->isRegisteredNotifieeIs(true);
+  record(itsLog, [](auto& to) { to << "x" << EntityId{8}; });
+  EXPECT_EQ(host->journal().count(), 2u);
 }
 
 // An observer may run the loop. What arrives meanwhile is applied once its record is done.
@@ -314,16 +356,21 @@ TEST(ReceivedCreation, isRefusedUnlessThisProcessKnowsIt) {
   }
 }
 
+// With all that follows.
 TEST(ReceivedHello, isRefusedFromAnotherVersion) {
-  Mounting mounting(
-      [](auto& to) {
-        to << 0u << top << "Test::Host"
-           << ""
-           << "a";
-      },
-      2);
-  EXPECT_THAT(mounting.reports.text, HasSubstr("version 2 of the attribute log, this one 1"));
-  EXPECT_EQ(mounting.root.state, State::absent);
+  const Reports reports;
+  Pelto::EventLoop loop;
+  SocketPair sockets;
+  MountedRoots mounted(loop, sockets.ends[1]);
+  const auto& root = mounted.mount("a", readOnly);
+  const Ptr<Out> out = Ptr<Out>::adopt(new Out);
+  write(out, 0, 1, [](auto& to) { to << 2u; });
+  write(out, 1, Kiv::log::creation, createHost);
+  sockets.send(unsent(out));
+  settle(loop);
+  EXPECT_THAT(reports.text, HasSubstr("version 2 of the attribute log, this one 1"));
+  EXPECT_EQ(root.state, State::absent);
+  EXPECT_FALSE(root.entity);
 }
 
 /// The answer of an owner to the records of a process that mounts from it.
@@ -352,6 +399,28 @@ TEST(ReceivedByOwner, aReadOnlyMountChangesNothing) {
   });
   EXPECT_THAT(reports.text, HasSubstr("write-update from readonly proxy: a peerName: process "));
   EXPECT_EQ(host->changes(), 0u);
+}
+
+// Keys that come and go while a peer doesn't read cost neither memory nor, later, time.
+TEST(ReceivedByOwner, aStoppedPeerGetsOnlyWhatIsLeft) {
+  Pelto::EventLoop loop;
+  OfferedRoots offered(loop);
+  const Ptr<Host> host = hostFactory("a");
+  offered.rootIs("a", host);
+  SocketPair sockets;
+  offered.connectionIs(sockets.ends[1]);
+  const Ptr<Out> out = Ptr<Out>::adopt(new Out);
+  write(out, 0, 2, [](auto& to) { to << 0u << "a" << false; });
+  sockets.send(unsent(out));
+  settle(loop);
+  for (std::uint32_t address = 0; address < 100'000; ++address) {
+    host->memberIs(Corvel::IpAddr(address), true);
+    host->memberDel(Corvel::IpAddr(address));
+  }
+  std::size_t size = 0;
+  for (std::string bytes; !(bytes = sockets.received()).empty(); settle(loop)) size += bytes.size();
+  EXPECT_LT(size, 1'000'000u);
+  EXPECT_TRUE(offered.isSent());
 }
 
 /// What an owner sends for a tree with something of every kind.

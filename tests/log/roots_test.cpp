@@ -1,7 +1,13 @@
+#include <malloc.h>
+#include <sys/resource.h>
+
+#include <stdexcept>
+
 #include "Kiv/NotifieeOf.h"
 #include "Test/Bay.h"
 #include "Test/Host.h"
 #include "Test/Rack.h"
+#include "Vxlan/VxlanHwStatusDir.h"
 #include "mounting.h"
 
 namespace Test {
@@ -26,11 +32,14 @@ struct Roots : testing::Test {
 };
 
 TEST_F(Roots, followTheOwner) {
+  Kiv::String inStep;
+  host->log()->lineIs(1, "first");
   offered->rootIs("host", host);
-  const auto& root = mounted.mount("host", readOnly);
+  const auto& root = mounted.mount("host", readOnly, [&](const auto& each) {
+    if (each.state == State::inStep) inStep = dump(*each.entity);
+  });
   settle(loop);
-  ASSERT_EQ(root.state, State::inStep);
-  EXPECT_EQ(dump(*root.entity), dump(*host));
+  EXPECT_EQ(inStep, dump(*host));
 
   host->changesInc(3);
   host->titleIs("title");
@@ -49,6 +58,45 @@ TEST_F(Roots, followTheOwner) {
   host->logDel();
   settle(loop);
   EXPECT_EQ(dump(*root.entity), dump(*host));
+}
+
+TEST_F(Roots, getTheLatestTextThoughAnotherIsOnItsWay) {
+  offered->rootIs("host", host);
+  const auto& root = mounted.mount("host", readOnly);
+  settle(loop);
+  for (const char character : {'a', 'b'}) {
+    host->titleIs(Kiv::String(std::string(1'000'000, character)));
+    loop.dispatch();
+  }
+  settle(loop);
+  EXPECT_EQ(as<Host>(root)->title(), host->title());
+}
+
+TEST_F(Roots, areReplacedIfTheOwnerHasOthers) {
+  offered->rootIs("host", host);
+  const auto& root = mounted.mount("host", readOnly);
+  settle(loop);
+  offered.reset();
+  settle(loop);
+  offered = std::make_unique<OfferedRoots>(loop, path);
+  offered->rootIs("host", hostFactory("b"));
+  ASSERT_TRUE(becomes(loop, [&] { return root.state == State::inStep; }));
+  EXPECT_EQ(root.entity->name(), "b");
+}
+
+TEST_F(Roots, tellNothingOfWhatHasLeftThem) {
+  const Reports reports;
+  const Ptr<Vxlan::VxlanHwStatusDir> status = Vxlan::vxlanHwStatusDirFactory("status");
+  offered->rootIs("status", status);
+  mounted.mount("status", readOnly);
+  const Ptr<Vxlan::BumStatus> child = status->bumStatus();
+  const Ptr<Vxlan::BumVtepList> grandchild = child->bumVtepListIs({});
+  settle(loop);
+  status->bumStatusDel();
+  child->bumMcastGrpIs(1, Corvel::IpAddr(1));
+  grandchild->remoteVtepAddrIs(Corvel::IpAddr(1), true);
+  settle(loop);
+  EXPECT_EQ(reports.text, "");
 }
 
 TEST_F(Roots, canBeMountedBeforeTheyAreOffered) {
@@ -140,7 +188,9 @@ TEST_F(Roots, letObserversAnswerToArrivals) {
     using Notifiee::onCard;
     using Notifiee::onVniOfVlan;
     void onCard(IntfId slot) override {
-      if (const Ptr<Card> card = notifier()->card(slot)) card->voltageIs(99);
+      const Ptr<Card> card = notifier()->card(slot);
+      card->voltageIs(99);
+      card->loadIs(5, 0.5);
     }
     void onVniOfVlan(Bridging::VlanId key) override {
       if (key.value() == 1) notifier()->vniOfVlanIs(2, 22);
@@ -157,7 +207,64 @@ TEST_F(Roots, letObserversAnswerToArrivals) {
   settle(loop);
   EXPECT_EQ(host->vniOfVlan(2), Vxlan::VniOrNone(22));
   EXPECT_EQ(host->changes(), 2u);
+  // What the owner then lists of a new child is older than the answer.
+  const Ptr<Card> card = host->cardIs(IntfId("Ethernet1"), "x");
+  settle(loop);
+  EXPECT_EQ(card->voltage(), 99);
+  EXPECT_EQ(card->load(5), 0.5);
   EXPECT_EQ(dump(*root.entity), dump(*host));
+}
+
+// Also a part of a tree, beside the whole.
+TEST_F(Roots, canBeMountedMoreThanOnce) {
+  offered->rootIs("log", Ptr<Log>(host->log()));
+  offered->rootIs("host", host);
+  const auto& log = mounted.mount("log", readOnly);
+  const auto& root = mounted.mount("host", readOnly);
+  const auto& again = mounted.mount("host", writable);
+  settle(loop);
+  host->log()->lineIs(7, "line");
+  as<Host>(again)->cardIs(IntfId("Ethernet1"), "x")->voltageIs(5);
+  settle(loop);
+  EXPECT_EQ(host->card(IntfId("Ethernet1"))->voltage(), 5);
+  EXPECT_EQ(dump(*log.entity), dump(*host->log()));
+  EXPECT_EQ(dump(*root.entity), dump(*host));
+  EXPECT_EQ(dump(*again.entity), dump(*host));
+}
+
+TEST_F(Roots, areAllAbsentWithoutTheOwnerWhateverAListenerDoes) {
+  const Reports reports;
+  const auto fail = [](const auto&) { throw std::runtime_error("listener"); };
+  offered->rootIs("host", host);
+  const auto& root = mounted.mount("host", readOnly, fail);
+  const auto& again = mounted.mount("host", readOnly);
+  settle(loop);
+  ASSERT_EQ(root.state, State::inStep);
+  offered.reset();
+  settle(loop);
+  EXPECT_EQ(root.state, State::absent);
+  EXPECT_EQ(again.state, State::absent);
+}
+
+// A process may be out of descriptors for a while.
+TEST_F(Roots, areMountedOnceThereIsASocket) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "the sanitizer needs descriptors itself";
+#endif
+  offered->rootIs("host", host);
+  rlimit usual;
+  ::getrlimit(RLIMIT_NOFILE, &usual);
+  const rlimit none{0, usual.rlim_max};
+  ::setrlimit(RLIMIT_NOFILE, &none);
+  MountedRoots late(loop, path);
+  for (int turns = 0; turns < 3; ++turns) loop.dispatch();  // the owner can't accept `mounted`
+  ::setrlimit(RLIMIT_NOFILE, &usual);
+  pollfd waiting{loop.descriptor(), POLLIN, 0};
+  EXPECT_EQ(::poll(&waiting, 1, 0), 0);  // nobody keeps the loop busy
+  for (MountedRoots* each : {&mounted, &late}) {
+    const auto& root = each->mount("host", readOnly);
+    EXPECT_TRUE(becomes(loop, [&] { return root.state == State::inStep; }));
+  }
 }
 
 // A reference leads to the entity of another tree, which may be offered later.
@@ -173,6 +280,23 @@ TEST_F(Roots, referToEachOther) {
   offered->rootIs("other", other);
   settle(loop);
   EXPECT_EQ(as<Host>(root)->journal("other's"), Ptr<const Log>(as<Host>(otherRoot)->log()));
+}
+
+// What is referred to may never be mounted.
+TEST_F(Roots, forgetReferencesOfEntitiesThatAreGone) {
+  const Ptr<Card> elsewhere = cardFactory(IntfId("Ethernet9"), "x");
+  const auto replaceCard = [&] {
+    host->cardDel(IntfId("Ethernet1"));
+    host->cardIs(IntfId("Ethernet1"), "x")->neighbourIs(Ptr<const Device>(elsewhere));
+    settle(loop);
+  };
+  offered->rootIs("host", host);
+  mounted.mount("host", readOnly);
+  settle(loop);
+  for (int i = 0; i < 100; ++i) replaceCard();
+  const std::size_t before = ::mallinfo2().uordblks;  // always 0 with a sanitizer
+  for (int i = 0; i < 5000; ++i) replaceCard();
+  EXPECT_LT(::mallinfo2().uordblks, before + 100'000);
 }
 
 // An entity that is found by another key than a name can be the top of a tree too.

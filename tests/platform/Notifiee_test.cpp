@@ -107,6 +107,20 @@ TEST_F(NotifieeListTest, LetsACalledNotifieeEndOnlyAfterItsCall) {
   EXPECT_EQ(calls, "abb~c");
 }
 
+TEST_F(NotifieeListTest, ALoneMemberMayEndItselfAndTheList) {
+  list->deleteMember(a.get());
+  list->deleteMember(c.get());
+  b->onCall = [this] {
+    Notifiee* self = b.get();
+    list.reset();
+    b = nullptr;
+    calls += self->name;
+    throw std::runtime_error("and fail");
+  };
+  EXPECT_THROW(visit(*list), std::runtime_error);
+  EXPECT_EQ(calls, "bb~");
+}
+
 TEST_F(NotifieeListTest, CallsAllAndPassesOnTheFirstException) {
   a->onCall = [] { throw std::runtime_error("first"); };
   b->onCall = [] { throw std::runtime_error("second"); };

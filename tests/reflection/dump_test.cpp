@@ -47,7 +47,7 @@ TEST(DumpTest, PrintsATree) {
     'Ethernet1': Test::Card
       slot: 'Ethernet1'
       model: 'x'
-      neighbour: Test::Card 'Ethernet2' 'y'
+      neighbour: Test::Card 'Ethernet2'
       speed: 0
       port:
       voltage: 230

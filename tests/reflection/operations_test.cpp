@@ -114,18 +114,18 @@ TEST(ReflectionTest, Children) {
   expectAnswers(
       newHost(),
       {
-          {"set card Ethernet1 x", "Test::Card 'h/card'"},
-          {"set card Ethernet1 x", "Test::Card 'h/card'"},
+          {"set card Ethernet1 x", "Test::Card 'h/card/Ethernet1'"},
+          {"set card Ethernet1 x", "Test::Card 'h/card/Ethernet1'"},
           {"set card Ethernet1 y",
            "Reinstantiating the entity with name '' where constructor parameter attribute _model "
            "has a different value of 'y' than the current value of 'x' not allowed"},
           {"set card Ethernet1",
            "set of Test::Host.card: expected the arguments (slot Corvel::IntfId, model "
            "Kiv::String), found 1"},
-          {"get card Ethernet1", "Test::Card 'h/card'"},
+          {"get card Ethernet1", "Test::Card 'h/card/Ethernet1'"},
           {"get card Ethernet2", "None"},
           {"count card", "U32 1"},
-          {"delete card Ethernet1", "Test::Card ''"},
+          {"delete card Ethernet1", "Test::Card 'Ethernet1'"},
           {"delete card Ethernet1", "None"},
           {"get log", "Test::Log 'h/log'"},
           {"set log l", "Test::Log 'h/log/l'"},
@@ -139,7 +139,7 @@ TEST(ReflectionTest, WhatIsComputed) {
   expectAnswers(
       newHost(),
       {
-          {"set card Ethernet1 x", "Test::Card 'h/card'"},
+          {"set card Ethernet1 x", "Test::Card 'h/card/Ethernet1'"},
           {"get maxCards", "U16 8"},
           {"set maxCards 9", "set of Test::Host.maxCards is not supported"},
           {"get cardCount", "U32 1"},
@@ -161,7 +161,7 @@ TEST(ReflectionTest, InheritedAttributes) {
       card,
       {
           {"get name", "Kiv::Name ''"},
-          {"get fullName", "Kiv::Name 'h/card'"},
+          {"get fullName", "Kiv::Name 'h/card/Ethernet1'"},
           {"get parent", "Test::Host 'h'"},
           {"set parent none", "set of Test::Card.parent is not supported"},
           {"get parentAttrName", "Kiv::String 'card'"},
@@ -171,7 +171,7 @@ TEST(ReflectionTest, InheritedAttributes) {
           {"get speed", "U32 1000"},
           {"get fastSpeed", "U32 1000"},
           {"set neighbour card", "None"},
-          {"get neighbour", "Test::Card 'h/card'"},
+          {"get neighbour", "Test::Card 'h/card/Ethernet1'"},
           {"set neighbour host",
            "set of Test::Card.neighbour, value: expected Test::Device, found Test::Host 'h'"},
           {"set neighbour none", "None"},
@@ -248,7 +248,8 @@ TEST(ReflectionTest, CreatesByName) {
   const auto create = [](const char* type, const Kiv::GenericArguments& arguments) {
     return answerOf([&] { return Kiv::createGenericIf(type, arguments); });
   };
-  EXPECT_EQ(create("Test::Card", {genericIf("Ethernet1"), genericIf("x")}), "Test::Card ''");
+  EXPECT_EQ(create("Test::Card", {genericIf("Ethernet1"), genericIf("x")}),
+            "Test::Card 'Ethernet1'");
   EXPECT_EQ(create("Test::Bag", {}), "Test::Bag ''");
   EXPECT_EQ(create("Test::Place", {genericIf(1), genericIf(2)}),
             "Test::Place Value('Test::Place', ** {'row': 1, 'column': 2})");

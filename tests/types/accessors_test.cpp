@@ -119,7 +119,7 @@ TEST(Accessors, OfChildren) {
          EXPECT_EQ(card->parent(), &host);
          EXPECT_EQ(host.cardIs(IntfId("Ethernet1"), "x").get(), card.get());
        },
-       "card 'Ethernet1' = 'h/card'"},
+       "card 'Ethernet1' = 'h/card/Ethernet1'"},
       {[](Host& host) {
         EXPECT_THROW(host.cardIs(IntfId("Ethernet1"), "y"), Kiv::NameInUseException);
       }},

@@ -5,6 +5,7 @@
 #include "Test/Bag.h"
 #include "Test/Host.h"
 #include "Test/Switch.h"
+#include "Vxlan/VxlanConfigDir.h"
 #include "observer.h"
 
 // What entities and their observers do beside storing and notifying.
@@ -42,6 +43,31 @@ TEST(Entity, StartsWithItsDefaults) {
   EXPECT_EQ(card->parentAttrName(), "card");
 }
 
+TEST(Entity, SaysWhereItIsEvenWhileItEnds) {
+  struct Observer : Vxlan::VxlanConfig::Notifiee {
+    void onVlanToVtepList(VlanId) override { place = notifier()->fullName(); }
+    Kiv::Name place;
+  };
+  const Ptr<Vxlan::VxlanConfigDir> dir = Vxlan::vxlanConfigDirFactory("dir");
+  Ptr<Vxlan::VxlanConfig> config = dir->vxlanConfigIs(IntfId("Vxlan1"));
+  const auto observer = observed<Observer>(config);
+  observer->isWeakReferenceIs(true);
+  EXPECT_EQ(config->vlanToVtepListIs(7)->fullName(), "dir/vxlanConfig/Vxlan1/vlanToVtepList/7");
+  EXPECT_EQ(observer->place, "dir/vxlanConfig/Vxlan1");
+  dir->vxlanConfigDel(IntfId("Vxlan1"));
+  config = nullptr;
+  EXPECT_EQ(observer->place, "Vxlan1");
+}
+
+// The first entry is created by this program, the second one by the library.
+TEST(Entity, HasOneCountOfItsEntriesInTheProcess) {
+  const Ptr<Vxlan::VtepList> list = Vxlan::vtepListFactory(7);
+  list->remoteVtepAddrIs(Corvel::IpAddr("10.0.0.1"), true);
+  Kiv::genericIf(list.get())
+      ->set("remoteVtepAddr", {Kiv::genericIf("10.0.0.2"), Kiv::genericIf(true)});
+  EXPECT_EQ(Vxlan::VtepList::KivRemoteVtepAddr::kivAllocTrackTypeInfo_.load()->objects(), 2);
+}
+
 TEST(Entity, MayLoseAnEntryToTheObserverThatHearsOfIt) {
   struct Remover : Host::Notifiee {
     void onHits(const Place& place) override { notifier()->hitsDel(place); }
@@ -64,6 +90,18 @@ TEST(Entity, KeepsAChangeWhoseObserverFails) {
   const auto failing = observed<Failing>(host);
   EXPECT_THROW(host->changesIs(3), std::runtime_error);
   EXPECT_EQ(host->changes(), 3u);
+}
+
+// Whoever drops the last handle can't catch anything.
+TEST(Entity, EndsThoughAnObserverFails) {
+  struct Failing : Log::Notifiee {
+    void onZeroReferences() override { throw std::runtime_error("no"); }
+  };
+  const Ptr<Host> host = hostFactory("h");
+  const auto failing = observed<Failing>(host->log());
+  failing->isWeakReferenceIs(true);
+  host->logDel();
+  EXPECT_EQ(failing->notifier(), nullptr);
 }
 
 // Its observer creates a child again while the parent ends, and keeps it.

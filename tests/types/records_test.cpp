@@ -30,7 +30,8 @@ class RecordsTest : public testing::Test {
  protected:
   RecordsTest() {
     const auto root = std::filesystem::path(__FILE__).parent_path().parent_path().parent_path();
-    for (const char* file : {"types/imported", "platform/Interface/Interface", "types/VxlanHw",
+    for (const char* file : {"types/imported", "platform/Arp/Arp", "platform/Interface/Interface",
+                             "platform/VxlanController/VxlanController", "types/VxlanHw",
                              "types/Vxlan", "types/VxlanClient"})
       parse(file, content(root / file), schema_, errors_);
     check(schema_, errors_);

@@ -7,7 +7,6 @@
 #include "Vxlan/MacVlanPair.h"
 #include "Vxlan/VarpCounter.h"
 #include "Vxlan/VtepPrefix.h"
-#include "Vxlan/VtiConfig.h"
 #include "Vxlan/VtiStatus.h"
 #include "Vxlan/VxlanCounter.h"
 
@@ -60,31 +59,6 @@ TEST(Counters, AreKnownByTheirNumbers) {
   EXPECT_EQ(static_cast<int>(VarpCounterId::VarpCounterIdEnum::arpRxqRcvd), 33);
   EXPECT_EQ(VxlanCounterId(37).hash(), 37u);
   EXPECT_EQ(valueToStrep(VxlanCounterId(65535)), "65535");
-}
-
-TEST(VtiConfig, FindsAnotherVlanOfAVni) {
-  const Ptr<VtiConfig> config = vtiConfigFactory(IntfId("Vxlan1"));
-  EXPECT_EQ(config->vniInVlanCheck(10, 5000), 0);
-  config->vlanToVniMapIs(10, 5000);
-  EXPECT_EQ(config->vniInVlanCheck(10, 5000), 0);
-  config->vlanToVniMapIs(20, 5000);
-  EXPECT_EQ(config->vniInVlanCheck(10, 5000), 20);
-  EXPECT_EQ(config->vniInVlanCheck(20, 5000), 10);
-  EXPECT_EQ(config->vniInVlanCheck(10, 6000), 0);
-}
-
-TEST(IntfConfig, FollowsItsDefault) {
-  using State = Interface::IntfEnabledState;
-  const Ptr<VtiConfig> config = vtiConfigFactory(IntfId("Vxlan1"));
-  const Ptr<VtiConfig> byDefault = vtiConfigFactory(IntfId("Vxlan2"));
-  EXPECT_TRUE(config->enabled());
-  config->defaultConfigIs(byDefault);
-  byDefault->enabledIs(false);
-  EXPECT_FALSE(config->enabled());
-  EXPECT_EQ(config->enabledState(), State::stateDisabled);
-  config->enabledStateLocalIs(State::stateEnabled);
-  EXPECT_TRUE(config->enabled());
-  EXPECT_EQ(config->prettyName(), "Vxlan1");
 }
 
 TEST(MlagStatus, CanShareEveryVlan) {

@@ -112,13 +112,13 @@ void Connection::readRecords() {
       break;
     }
     ++nextSequence_;
-    const std::uint32_t end = in_->after(in_->position(), header.payloadSize);
+    const std::uint32_t end = in_->position() + header.payloadSize;
+    const std::uint32_t arrived = in_->readLimit();
+    in_->readLimitIs(end);
     isReading_ = true;
-    {
-      const ConnectionInSizeAnchor payload(in_, header.payloadSize);
-      user_.onRecord(header, *in_);
-    }
+    user_.onRecord(header, *in_);
     isReading_ = false;
+    in_->readLimitIs(arrived);
     in_->positionIs(end);
   }
   if (std::exchange(isPaused_, false)) wantedIs();

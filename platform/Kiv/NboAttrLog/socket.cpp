@@ -18,8 +18,8 @@ namespace {
                           std::string(operation) + " " + path.characters());
 }
 
-/// A new socket and the address of the path, which `use(socket, address, size)` works on. The
-/// socket is closed unless that is 0.
+/// A new socket and the address of the path, which `use(socket, address, size)` works on. It is -1
+/// with an error number unless that is 0, also if there is no socket to be had now.
 template <class Use>
 int newSocket(const String& path, const Use& use) {
   sockaddr_un address{};
@@ -30,7 +30,7 @@ int newSocket(const String& path, const Use& use) {
   }
   std::memcpy(address.sun_path, path.characters(), path.length());
   const int socket = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
-  if (socket < 0) fail("socket", path);
+  if (socket < 0) return -1;
   if (use(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0) return socket;
   const int error = errno;
   ::close(socket);
@@ -50,7 +50,7 @@ int listenAt(const String& path) {
     if (const int other = connectTo(path); other >= 0) {
       ::close(other);
       errno = EADDRINUSE;
-    } else {
+    } else if (errno == ECONNREFUSED) {  // any other error may pass while somebody listens there
       ::unlink(path.characters());
       socket = newSocket(path, bindAndListen);
     }

@@ -1,0 +1,116 @@
+#include <map>
+#include <span>
+#include <vector>
+
+#include "../log/randomTree.h"
+#include "Kiv/Builtin.h"
+#include "Vxlan/VtiConfigDir.h"
+
+namespace Test {
+namespace {
+
+using Corvel::IntfId;
+using Kiv::KivAttr;
+using Kiv::KivType;
+using Kiv::Ptr;
+using Vxlan::VtiConfig;
+using Vxlan::VtiConfigDir;
+
+/// Creates and deletes tunnel interfaces, and gives every attribute that travels any value: which
+/// these are the type says.
+class RandomChanges {
+ public:
+  RandomChanges(VtiConfigDir& tunnels, std::mt19937& random, std::size_t bufferSize)
+      : tunnels_(tunnels), random_(random), longestText_(static_cast<unsigned>(300 + bufferSize)) {
+    const KivType& type = VtiConfig::_kivType;
+    for (const KivAttr& attribute : std::span(type.attributes, type.attributeCount))
+      if (attribute.flags & KivAttr::streamed) attributes_.push_back(&attribute);
+  }
+
+  void make() {
+    const unsigned number = below(8);
+    if (below(100) == 0)
+      tunnels_.vtiConfigDel(tunnel(number));
+    else
+      change(number, *attributes_[below(unsigned(attributes_.size()))]);
+  }
+  void dropLost() {
+    using Tunnels = VtiConfigDir::EntriesOfVtiConfig;
+    for (Tunnels::IteratorConst each(&tunnels_.vtiConfig()); each; ++each)
+      if (each->defaultConfig() && !each->defaultConfig()->parent()) each->defaultConfigIs(nullptr);
+  }
+
+ private:
+  unsigned below(unsigned limit) { return random_() % limit; }
+  static IntfId tunnel(unsigned number) {
+    return IntfId(Kiv::String("Vxlan" + std::to_string(number)));
+  }
+
+  void change(unsigned number, const KivAttr& attribute) {
+    const auto config = Kiv::genericIf(tunnels_.vtiConfigIs(tunnel(number)).get());
+    const bool isText = attribute.type == &Kiv::kivTypeOf<Kiv::String>();
+    if (attribute.flags & KivAttr::entity) {  // in one direction: a ring would keep itself alive
+      const Ptr<VtiConfig> other = tunnels_.vtiConfig(tunnel(below(number + 1)));
+      const bool isBefore = other && other->intfId() != tunnel(number);
+      config->set(attribute.name, {isBefore ? Kiv::genericIf(other.get()) : nullptr});
+    } else if (!(attribute.flags & KivAttr::collection)) {
+      config->set(attribute.name, {isText && below(2) ? longText() : any(*attribute.type)});
+    } else if (below(4) == 0) {
+      config->del(attribute.name, {any(*attribute.keyType)});
+    } else {
+      for (unsigned entries = below(20) ? 1 : below(300); entries > 0; --entries)
+        config->set(attribute.name, {any(*attribute.keyType), any(*attribute.type)});
+    }
+  }
+
+  /// Long enough to travel in pieces.
+  Ptr<const Kiv::GenericIf> longText() {
+    return Kiv::genericIf(Kiv::String(std::string(below(longestText_), char('a' + below(26)))));
+  }
+  /// One of many values of the type: those whose texts were found by trying.
+  Ptr<const Kiv::GenericIf> any(const KivType& type) {
+    auto& known = known_[&type];
+    while (known.size() < 300) {
+      try {
+        known.push_back(type.fromStrRep(&type, text(type).c_str(), false));
+      } catch (const Kiv::RangeException&) {
+      }
+    }
+    return known[below(unsigned(known.size()))];
+  }
+  std::string text(const KivType& type) {
+    switch (below(6)) {
+      case 0:
+        return std::to_string(below(1u << below(25)));
+      case 1:
+        return below(2) ? "True" : "False";
+      case 2:
+        return "'10.0.0." + std::to_string(below(256)) + "'";
+      case 3:
+        return "'02:00:00:00:00:" + std::to_string(10 + below(90)) + "'";
+      case 4:
+        if (type.attributeCount > 0)
+          return std::string("'") + type.attributes[below(unsigned(type.attributeCount))].name +
+                 "'";
+        [[fallthrough]];
+      default:
+        return "'" + std::string(below(9), char('a' + below(26))) + "'";
+    }
+  }
+
+  VtiConfigDir& tunnels_;
+  std::mt19937& random_;
+  const unsigned longestText_;
+  std::vector<const KivAttr*> attributes_;
+  std::map<const KivType*, std::vector<Ptr<const Kiv::GenericIf>>> known_;
+};
+
+struct RandomTunnels : testing::TestWithParam<std::size_t> {};
+TEST_P(RandomTunnels, endTheSame) {
+  expectToBeFollowed<RandomChanges>(Ptr<VtiConfigDir>(Vxlan::vtiConfigDirFactory("all")),
+                                    GetParam());
+}
+INSTANTIATE_TEST_SUITE_P(BufferSizes, RandomTunnels, testing::Values(1, 100, 5000, 1 << 16));
+
+}  // namespace
+}  // namespace Test
