@@ -66,13 +66,6 @@ class FlowIn::Applied {
   bool isBound = false;
 
  private:
-  void unmark() {
-    const AttributeAccess& its = *flowIn_.rowAt(row).access;
-    const Entity* owner = flowIn_.adapter_.entity();
-    if (owner && its.get(owner, key))
-      its.collection->from(owner, key)->kivMarkedForDeletionIs(false);
-  }
-
   FlowIn& flowIn_;
 };
 

@@ -12,19 +12,19 @@
 //
 // For an entity. `construct` also gets the types that the constructor takes:
 //     .newEntityForDir       = Kiv::reflection::newEntityForDir<VtiConfigDir>,  // if placeable
-//     .fromPtrInterface      = Kiv::GenericIfImpl::GenericIfPtrInterface::fromPtrInterface,
+//     .FromPtrInterface      = Kiv::GenericIfImpl::GenericIfPtrInterface::FromPtrInterface,
 //     .genericIfFromCtorArgs = Kiv::reflection::construct<VtiConfig, Corvel::IntfId>,
-//     .fromStrRep            = Kiv::GenericIfImpl::GenericIfPtrInterface::fromStrRep,
+//     .FromStrRep            = Kiv::GenericIfImpl::GenericIfPtrInterface::FromStrRep,
 //     .genericIfAttributeOp  = Kiv::reflection::attributeOp<VtiConfig>,
 //     .genericIfIterator     = Kiv::reflection::iterator<VtiConfig>,    // if it has collections
 //     .genericIfIteratorKey  = Kiv::reflection::iteratorKey<VtiConfig>,
 //     .genericIfNotifiee     = Kiv::reflection::notifiee<VtiConfig>,
 // For a value type the same, except for these, and without newEntityForDir and genericIfNotifiee:
-//     .fromPtrInterface      = Kiv::GenericIfImpl::GenericIfValue<MacVlanPair>::fromVoidPointer,
-//     .fromStrRep            = Kiv::GenericIfImpl::GenericIfValue<MacVlanPair>::fromStrRep,
+//     .FromPtrInterface      = Kiv::GenericIfImpl::GenericIfValue<MacVlanPair>::FromVoidPointer,
+//     .FromStrRep            = Kiv::GenericIfImpl::GenericIfValue<MacVlanPair>::FromStrRep,
 // For an enumeration:
-//     .fromPtrInterface      = Kiv::GenericIfImpl::GenericIfEnum<unsigned int>::fromVoidPointer,
-//     .fromStrRep            = Kiv::GenericIfImpl::GenericIfEnum<unsigned int>::fromStrRep,
+//     .FromPtrInterface      = Kiv::GenericIfImpl::GenericIfEnum<unsigned int>::FromVoidPointer,
+//     .FromStrRep            = Kiv::GenericIfImpl::GenericIfEnum<unsigned int>::FromStrRep,
 //
 // Attributes that have no observers get their `access` from Kiv/attribute/:
 //     Key<&MacVlanPair::macAddr_>            what only the constructor sets

@@ -12,7 +12,8 @@ namespace Corvel {
 
 /// An enumeration whose type record `kivTypeOf(E)` gives. Its namespace takes over the functions
 /// below:
-///     using Corvel::operator<<, Corvel::sequenceToValue, Corvel::stringValue, Corvel::valueToStrep;
+///     using Corvel::operator<<, Corvel::sequenceToValue, Corvel::stringValue,
+///     Corvel::valueToStrep;
 template <class E>
 concept Enumeration = std::is_enum_v<E> && requires(E value) {
   { kivTypeOf(value) } -> std::same_as<const Kiv::KivType&>;
@@ -76,8 +77,8 @@ constexpr Kiv::KivType enumerationType(const char* name, const Kiv::KivAttr (&en
   record.attributes = enumerators;
   record.attributeCount = n;
   record.kind = 0x0011ffff;
-  record.fromPtrInterface = Kiv::GenericIfImpl::GenericIfEnum<unsigned int>::fromVoidPointer;
-  record.fromStrRep = Kiv::GenericIfImpl::GenericIfEnum<unsigned int>::fromStrRep;
+  record.FromPtrInterface = Kiv::GenericIfImpl::GenericIfEnum<unsigned int>::FromVoidPointer;
+  record.FromStrRep = Kiv::GenericIfImpl::GenericIfEnum<unsigned int>::FromStrRep;
   return record;
 }
 

@@ -48,8 +48,8 @@ constinit const KivType Builtin<Entity>::_kivType = {
     .attributes = attributes,
     .attributeCount = std::size(attributes),
     .kind = 0x0082ffff,
-    .fromPtrInterface = GenericIfImpl::GenericIfPtrInterface::fromPtrInterface,
-    .fromStrRep = GenericIfImpl::GenericIfPtrInterface::fromStrRep,
+    .FromPtrInterface = GenericIfImpl::GenericIfPtrInterface::FromPtrInterface,
+    .FromStrRep = GenericIfImpl::GenericIfPtrInterface::FromStrRep,
     .genericIfAttributeOp = attributeOp,
 };
 

@@ -80,8 +80,8 @@ constinit const KivType Builtin<T>::_kivType = {
     .name = detail::typeName<T>,
     .size = sizeof(T),
     .kind = KivType::valueKind,
-    .fromPtrInterface = GenericIfImpl::GenericIfValue<T>::fromVoidPointer,
-    .fromStrRep = GenericIfImpl::GenericIfValue<T>::fromStrRep,
+    .FromPtrInterface = GenericIfImpl::GenericIfValue<T>::FromVoidPointer,
+    .FromStrRep = GenericIfImpl::GenericIfValue<T>::FromStrRep,
     .genericIfAttributeOp = GenericIfImpl::GenericIfValue<T>::attributeOp,
 };
 

@@ -86,18 +86,18 @@ class Holder final : public GenericIf {
 
 }  // namespace
 
-Ptr<GenericIf> GenericIfEnum<unsigned int>::fromVoidPointer(const KivType* type, const void* value,
+Ptr<GenericIf> GenericIfEnum<unsigned int>::FromVoidPointer(const KivType* type, const void* value,
                                                             bool isConst) {
   const unsigned int number = value ? *static_cast<const unsigned int*>(value) : 0;
   return Ptr<GenericIf>::adopt(new Holder(*type, number, isConst));
 }
 
-Ptr<GenericIf> GenericIfEnum<unsigned int>::fromStrRep(const KivType* type, const String& text,
+Ptr<GenericIf> GenericIfEnum<unsigned int>::FromStrRep(const KivType* type, const String& text,
                                                        bool isConst) {
   String::IteratorConst cursor = text.begin();
   const unsigned int number = Enum::sequenceToValue(cursor, text.end(), *type);
   strepToValueEnd(text, cursor);
-  return fromVoidPointer(type, &number, isConst);
+  return FromVoidPointer(type, &number, isConst);
 }
 
 }  // namespace GenericIfImpl

@@ -36,8 +36,8 @@ struct GenericIfEnum;
 
 template <>
 struct GenericIfEnum<unsigned int> {
-  static Ptr<GenericIf> fromVoidPointer(const KivType* type, const void* value, bool isConst);
-  static Ptr<GenericIf> fromStrRep(const KivType* type, const String& text, bool isConst);
+  static Ptr<GenericIf> FromVoidPointer(const KivType* type, const void* value, bool isConst);
+  static Ptr<GenericIf> FromStrRep(const KivType* type, const String& text, bool isConst);
 };
 
 }  // namespace GenericIfImpl

@@ -57,7 +57,7 @@ Ptr<const GenericIf> unwrapArgument(const KivType& expected, const Ptr<const Gen
   if (!given) throwTypeException(expected, nullptr);
   if (&given->type() == &expected) return given;
   if (given->type().attributeCount > 0) throwTypeException(expected, given.get());
-  return expected.fromStrRep(&expected, given->strRep(), true);
+  return expected.FromStrRep(&expected, given->strRep(), true);
 }
 
 /// Each argument of a constructor is an attribute of the same name, too.
@@ -128,14 +128,14 @@ void throwUnhashableException(const KivType& type) {
   throwInternalException(String(type.name) + " has no hash");
 }
 
-Ptr<GenericIf> GenericIfPtrInterface::fromPtrInterface(const KivType*, const void* entity,
+Ptr<GenericIf> GenericIfPtrInterface::FromPtrInterface(const KivType*, const void* entity,
                                                        bool isConst) {
   if (!entity) return nullptr;
   auto* held = static_cast<Entity*>(const_cast<void*>(entity));
   return Ptr<GenericIf>::adopt(new GenericIfPtrInterface(held, isConst));
 }
 
-Ptr<GenericIf> GenericIfPtrInterface::fromStrRep(const KivType* type, const String& text, bool) {
+Ptr<GenericIf> GenericIfPtrInterface::FromStrRep(const KivType* type, const String& text, bool) {
   throwExpected(std::string("an entity of type ") + type->name, text.view());
 }
 

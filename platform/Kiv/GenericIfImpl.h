@@ -45,9 +45,9 @@ class GenericIfPtrInterface final : public GenericIf {
  public:
   GenericIfPtrInterface(Entity* entity, bool isConst) : GenericIf(isConst), entity_(entity) {}
 
-  static Ptr<GenericIf> fromPtrInterface(const KivType* type, const void* entity, bool isConst);
+  static Ptr<GenericIf> FromPtrInterface(const KivType* type, const void* entity, bool isConst);
   /// Refuses: an entity can't be made from its text.
-  static Ptr<GenericIf> fromStrRep(const KivType* type, const String& text, bool isConst);
+  static Ptr<GenericIf> FromStrRep(const KivType* type, const String& text, bool isConst);
 
   const KivType& type() const override;
   void* voidPtrIs(const KivType* type) const override;

@@ -16,10 +16,10 @@ class GenericIfValue final : public GenericIf {
   GenericIfValue(const KivType& type, T value, bool isConst)
       : GenericIf(isConst), type_(type), value_(std::move(value)) {}
 
-  static Ptr<GenericIf> fromVoidPointer(const KivType* type, const void* value, bool isConst) {
+  static Ptr<GenericIf> FromVoidPointer(const KivType* type, const void* value, bool isConst) {
     return wrapped(*type, value ? *static_cast<const T*>(value) : T(), isConst);
   }
-  static Ptr<GenericIf> fromStrRep(const KivType* type, const String& text, bool isConst) {
+  static Ptr<GenericIf> FromStrRep(const KivType* type, const String& text, bool isConst) {
     String::IteratorConst cursor = text.begin();
     T value = sequenceToValue(cursor, text.end(), static_cast<T*>(nullptr));
     strepToValueEnd(text, cursor);

@@ -31,7 +31,7 @@ const KivType* typeNode(std::string_view name) {
 std::span<const KivType* const> typeNodes() { return registry(); }
 
 Ptr<GenericIf> KivType::genericIf(const void* value, bool isConst) const {
-  return fromPtrInterface(this, value, isConst);
+  return FromPtrInterface(this, value, isConst);
 }
 
 }  // namespace Kiv

@@ -70,11 +70,11 @@ struct KivType {
                                           std::uint32_t word) = nullptr;
   Ptr<StreamAdapter> (*childAttrLogIs)(const KivType* type, const String& attribute, Entity* child,
                                        const Ptr<NboAttrLog::Out>& out) = nullptr;
-  Ptr<GenericIf> (*fromPtrInterface)(const KivType* type, const void* object,
+  Ptr<GenericIf> (*FromPtrInterface)(const KivType* type, const void* object,
                                      bool isConst) = nullptr;
   Ptr<GenericIf> (*genericIfFromCtorArgs)(const KivType* type, const GenericArguments& arguments,
                                           bool isConst) = nullptr;
-  Ptr<GenericIf> (*fromStrRep)(const KivType* type, const String& text, bool isConst) = nullptr;
+  Ptr<GenericIf> (*FromStrRep)(const KivType* type, const String& text, bool isConst) = nullptr;
   Ptr<GenericIf> (*genericIfAttributeOp)(void* object, bool isConst, const GenericAttributeOp& op,
                                          void* key, void* value, bool* notMine) = nullptr;
   void* (*genericIfIterator)(void* object, const KivAttr* attribute,

@@ -72,7 +72,7 @@ class RandomChanges {
     auto& known = known_[&type];
     while (known.size() < 300) {
       try {
-        known.push_back(type.fromStrRep(&type, text(type).c_str(), false));
+        known.push_back(type.FromStrRep(&type, text(type).c_str(), false));
       } catch (const Kiv::RangeException&) {
       }
     }

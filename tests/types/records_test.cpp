@@ -93,7 +93,7 @@ TEST_F(RecordsTest, HaveTheFunctionsThatTheirTypeNeeds) {
           [](const schema::Attribute& attribute) { return attribute.key && attribute.isStored(); });
       EXPECT_EQ(record->newEntityForDir != nullptr, type->isPlaceable);
       EXPECT_EQ(record->newEntityForAttrLog != nullptr, isEntity && !type->isBase);
-      EXPECT_TRUE(record->fromPtrInterface && record->fromStrRep);
+      EXPECT_TRUE(record->FromPtrInterface && record->FromStrRep);
       EXPECT_EQ(record->genericIfFromCtorArgs != nullptr,
                 !isEnumeration && type->hasFactory && !type->isBase);
       EXPECT_EQ(record->genericIfAttributeOp != nullptr, !isEnumeration);
