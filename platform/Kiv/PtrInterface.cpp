@@ -5,6 +5,11 @@ namespace Kiv {
 std::atomic<std::uint8_t> VFPtrInterface::enableThreadSafePointers = 0;
 AllocTrackTypeInfo::Record PtrInterface::kivAllocTrackTypeInfo_ = nullptr;
 
+// Not inline: the compiler makes handleZeroRef() look for these two before it calls a virtual
+// function, and finds them only if the process has one copy.
+void PtrInterface::maybeDelete() const { delete this; }
+void PtrInterface::zeroReferencesIs(bool) {}
+
 // The end itself holds a handle. So those that observers and destructors take and drop on the dying
 // object never bring the count to zero again, and the object ends once.
 void PtrInterface::handleZeroRef() const {

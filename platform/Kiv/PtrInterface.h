@@ -19,14 +19,14 @@ class PtrInterface {
   class NotifieeConst;
 
   /// Called once when the last handle is gone and no observer has taken a new one.
-  virtual void maybeDelete() const { delete this; }
+  virtual void maybeDelete() const;
   /// Null for an object that can't be observed.
   virtual NotifieeList* notifieeList() const { return nullptr; }
   virtual void hasNotificationActiveIs(bool active) {
     references_.flagIs(ReferenceWord::notificationActive, active);
   }
   /// Tells the observers that the last handle is gone.
-  virtual void zeroReferencesIs(bool) {}
+  virtual void zeroReferencesIs(bool);
   /// Null for an object without a type record.
   virtual const KivType* fwkType() const { return nullptr; }
 
