@@ -17,9 +17,12 @@ function(types_from_schemas result folder)
       endif()
     endforeach()
   endforeach()
-  list(TRANSFORM files REPLACE "(.+)" "${folder}/\\1.cpp")
+  list(TRANSFORM files PREPEND ${folder}/)
+  list(TRANSFORM files APPEND .h OUTPUT_VARIABLE headers)
+  list(TRANSFORM files APPEND .cpp)
   add_custom_command(
     OUTPUT ${files}
+    BYPRODUCTS ${headers}  # so that the same build compiles what includes them
     COMMAND generator records ${released} ${imported} ${schemas} > ${folder}/records
     COMMAND generator emit ${folder} ${imported} ${schemas}
     DEPENDS generator ${released} ${imported} ${schemas}
