@@ -22,9 +22,11 @@ namespace Kiv {
 /// as needed, and brings the trees back in step: the entities stay, with their observers, as far as
 /// the owner still has them.
 ///
-/// A change of a tree that is mounted read-only raises an exception, after it was stored. In a
-/// writable one each attribute is for one side to change: changes that cross are not reconciled,
-/// and those that are made while the connection is lost give way to the owner's state.
+/// A change of a tree that is mounted read-only raises an exception, after it was stored: until the
+/// owner changes the same, this copy is wrong. In a writable one each attribute is for one side to
+/// change: changes that cross are not reconciled, and those that are made while the connection is
+/// lost give way to the owner's state. An owner that has started anew has nothing of them: make
+/// them at each `inStep`.
 ///
 /// The trees and this belong to the thread that drives the loop. It must not end in one of its own
 /// calls.
@@ -33,7 +35,8 @@ class MountedRoots {
   enum class Access { readOnly, writable };
   enum class State {
     absent,    // not there yet, or the connection is lost
-    arriving,  // there is an entity; its attributes and children are on their way
+    arriving,  // there is an entity, after a lost connection usually the same one; its attributes
+               // and children are on their way
     inStep,
   };
   struct Root {

@@ -103,8 +103,8 @@ class OfferedRoots::Listener {
   }
   ~Listener() {
     watch_.wantedIs({});
+    ::unlink(path_.characters());  // first: behind close() it might be a successor's
     ::close(socket_);
-    ::unlink(path_.characters());
   }
 
  private:

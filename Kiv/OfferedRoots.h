@@ -15,6 +15,8 @@ namespace Kiv {
 ///     OfferedRoots offered(loop, "/run/vxlan");
 ///     offered.rootIs("vtiConfig", vtiConfigDir);
 ///     while (true) loop.dispatch(Pelto::EventLoop::forever);
+/// The path is removed in the end, and replaced if it is that of a process which was killed.
+///
 /// The trees and this belong to the thread that drives the loop. It must not end while it applies a
 /// change of a peer. Who may connect is up to the permissions of the path.
 class OfferedRoots {

@@ -32,7 +32,7 @@ decltype(auto) taken(Argument&& argument) noexcept {
 /// A Name, String or VrfName argument is left empty. A caller that still needs it passes a copy:
 ///     auto status = allocate<Status>(Name(name));
 template <std::derived_from<PtrInterface> T, class... Arguments>
-Ptr<T> allocate(Arguments&&... arguments) {
+[[nodiscard]] Ptr<T> allocate(Arguments&&... arguments) {
   Ptr<T> object = Ptr<T>::adopt(new T(detail::taken(std::forward<Arguments>(arguments))...));
   if constexpr (std::is_same_v<decltype(&T::hasNotificationActiveIs), void (PtrInterface::*)(bool)>)
     object->PtrInterface::hasNotificationActiveIs(true);

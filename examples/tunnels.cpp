@@ -1,5 +1,6 @@
 // One process owns the configuration of the switch's VXLAN tunnels. Another one watches it, stops,
-// is started again, and catches up.
+// is started again, and catches up. Two more trees tell them how far the other is: in `ready` the
+// watcher says that it has all of the tunnels, in `complete` the owner that it has made its changes.
 #include <Kiv/MountedRoots.h>
 #include <Kiv/OfferedRoots.h>
 #include <Kiv/reflection/dump.h>
@@ -29,19 +30,25 @@ class TunnelObserver : public Vxlan::VtiConfig::Notifiee {
   void onSrcIpIntf() override { print() << "source is " << notifier()->srcIpIntf() << "\n"; }
   void onMcastGrpDecap(IpAddr group) override { print() << "decapsulates " << group << "\n"; }
   void onVlanToVniMap(Bridging::VlanId vlan) override {
-    print() << "VLAN " << vlan << " has VNI " << notifier()->vlanToVniMap(vlan) << "\n";
+    if (const auto* entry = notifier()->vlanToVniMap()[vlan])
+      print() << "VLAN " << vlan << " has VNI " << entry->value << "\n";
+    else
+      print() << "VLAN " << vlan << " has no VNI\n";
   }
 
  private:
   std::ostream& print() const { return std::cout << "watcher: " << notifier()->intfId() << " "; }
 };
 
-// Puts an observer on each tunnel that comes.
+// Puts an observer on each tunnel, those that are there and those that come.
 class TunnelsObserver : public Vxlan::VtiConfigDir::Notifiee {
  public:
   explicit TunnelsObserver(const Ptr<Kiv::Entity>& tunnels) {
     notifierIs(tunnels);
     isRegisteredNotifieeIs(true);
+    using Tunnels = Vxlan::VtiConfigDir::EntriesOfVtiConfig;
+    for (Tunnels::IteratorConst tunnel(&notifier()->vtiConfig()); tunnel; ++tunnel)
+      onVtiConfig(tunnel->intfId());
   }
 
   void onVtiConfig(IntfId name) override {
@@ -116,5 +123,4 @@ int main() {
   watched(2, [&] { tunnel->vlanToVniMapIs(40, 5040); });
 
   std::cout << "owner has\n" << Kiv::dump(*tunnels);
-  unlink(path.characters());
 }

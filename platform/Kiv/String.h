@@ -12,7 +12,7 @@
 namespace Kiv {
 
 /// A counted pointer to immutable characters: copying it copies no text. A string that was moved
-/// from holds no data and may only be assigned or destroyed.
+/// from holds no data, and reads as the empty one.
 class String {
  public:
   class Data;
@@ -74,11 +74,6 @@ class String::Data {
     return left;
   }
 
-  friend bool operator==(const Data& a, const Data& b) noexcept {
-    return &a == &b || a.view() == b.view();
-  }
-  friend bool operator<(const Data& a, const Data& b) noexcept { return a.view() < b.view(); }
-
   static AllocTrackTypeInfo::Record kivAllocTrackTypeInfo_;
 
  private:
@@ -136,11 +131,13 @@ String String::filled(std::uint32_t length, Fill fill) {
   return text;
 }
 
-inline std::uint32_t String::length() const noexcept { return data_->length(); }
-inline const char* String::characters() const noexcept { return data_->characters(); }
+inline std::uint32_t String::length() const noexcept { return data_ ? data_->length() : 0; }
+inline const char* String::characters() const noexcept { return data_ ? data_->characters() : ""; }
 inline String::IteratorConst String::begin() const { return {*this, 0}; }
 inline String::IteratorConst String::end() const { return {*this, length()}; }
-inline bool operator==(const String& a, const String& b) noexcept { return *a.data_ == *b.data_; }
-inline bool operator<(const String& a, const String& b) noexcept { return *a.data_ < *b.data_; }
+inline bool operator==(const String& a, const String& b) noexcept {
+  return a.data_ == b.data_ || a.view() == b.view();
+}
+inline bool operator<(const String& a, const String& b) noexcept { return a.view() < b.view(); }
 
 }  // namespace Kiv

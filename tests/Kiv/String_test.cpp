@@ -38,6 +38,7 @@ TEST(StringTest, SharesItsCharactersAndFreesThem) {
     text = std::move(itself);
     EXPECT_EQ(text.view(), "shared");
     copy = std::move(text);
+    EXPECT_EQ(text, "");  // though it holds no data
     EXPECT_EQ(copy.data()->references(), 1u);
     const String::IteratorConst second = ++copy.begin();
     copy = "another";

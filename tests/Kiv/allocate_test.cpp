@@ -40,7 +40,7 @@ TEST(AllocateTest, CreatesAnObjectThatNotifies) {
 }
 
 TEST(AllocateTest, TracksWhatLives) {
-  allocate<Named>(Name("the first"));
+  const auto first = allocate<Named>(Name("the first"));
   const std::ptrdiff_t before = objects(Named::kivAllocTrackTypeInfo_);
   {
     const auto object = allocate<Named>(Name("a name"));

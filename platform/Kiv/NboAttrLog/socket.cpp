@@ -1,6 +1,7 @@
 #include "Kiv/NboAttrLog/socket.h"
 
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/un.h>
 #include <unistd.h>
 
@@ -38,6 +39,19 @@ int newSocket(const String& path, const Use& use) {
   return -1;
 }
 
+/// Whether a socket's path is that of a process which has ended. Any other error than that the
+/// connection is refused may pass, and other files refuse one too. Leaves errno alone.
+bool isLeftBehind(const String& path) {
+  const int error = errno;
+  const int listening = connectTo(path);
+  if (listening >= 0) ::close(listening);
+  struct stat file;
+  const bool isIt = listening < 0 && errno == ECONNREFUSED &&
+                    ::lstat(path.characters(), &file) == 0 && S_ISSOCK(file.st_mode);
+  errno = error;
+  return isIt;
+}
+
 }  // namespace
 
 int listenAt(const String& path) {
@@ -46,14 +60,9 @@ int listenAt(const String& path) {
     return result == 0 ? ::listen(socket, SOMAXCONN) : result;
   };
   int socket = newSocket(path, bindAndListen);
-  if (socket < 0 && errno == EADDRINUSE) {
-    if (const int other = connectTo(path); other >= 0) {
-      ::close(other);
-      errno = EADDRINUSE;
-    } else if (errno == ECONNREFUSED) {  // any other error may pass while somebody listens there
-      ::unlink(path.characters());
-      socket = newSocket(path, bindAndListen);
-    }
+  if (socket < 0 && errno == EADDRINUSE && isLeftBehind(path)) {
+    ::unlink(path.characters());
+    socket = newSocket(path, bindAndListen);
   }
   if (socket < 0) fail("listen at", path);
   return socket;
