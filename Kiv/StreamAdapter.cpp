@@ -58,15 +58,8 @@ void StreamAdapter::endChildren() {
   }
 }
 
-void StreamAdapter::receive(AttributeId id, NboAttrLog::In& in) {
-  if (!rights_.isWritableByPeer)
-    throwInternalException(format("write-update from readonly proxy: %s peerName: %s",
-                                  String(entity_->fullName()), session_.connection().peerName()));
-  flowIn().apply(id, in);
-}
-
-log::FlowIn& StreamAdapter::flowIn() {
-  if (!flowIn_) flowIn_ = std::make_unique<log::FlowIn>(*this);
+log::FlowIn& StreamAdapter::newFlowIn() {
+  flowIn_ = std::make_unique<log::FlowIn>(*this);
   return *flowIn_;
 }
 
@@ -86,13 +79,15 @@ bool StreamAdapter::pass() {
 void StreamAdapter::onRawAttribute(AttributeId id, const void* key) {
   const std::size_t place = layout_.rowOf(id);
   if (place == log::Layout::none) return;
-  const Row& row = layout_.rows()[place];
-  if (row.isCollection && !key) return;
+  if (!key && layout_.rows()[place].isCollection) return;
   if (flowIn_ && flowIn_->isApplying(place, key)) return;
-  if (!rights_.isWritableHere)
-    throwInternalException(format("%s: %s can't be changed here: the mount is read-only",
-                                  String(entity_->fullName()), String(row.attribute->name)));
+  if (!rights_.isWritableHere) refuseChange(layout_.rows()[place]);
   send(place, key);
+}
+
+void StreamAdapter::refuseChange(const Row& row) const {
+  throwInternalException(format("%s: %s can't be changed here: the mount is read-only",
+                                String(entity_->fullName()), String(row.attribute->name)));
 }
 
 // A text that is long, or of which a part is on its way, is left to a pass.
@@ -115,24 +110,27 @@ void StreamAdapter::write(std::size_t place, const void* key) {
   const void* value = get(row, key);
   if (row.isChild && value)
     return writeChild(row, key, *static_cast<Entity*>(const_cast<void*>(value)));
-  EntityId referred = 0;
-  if (row.isReference) {
-    const auto* entity = static_cast<const Entity*>(value);
-    const StreamAdapter* adapter = session_.adapterOf(entity, rights_.tree);
-    if (!adapter) adapter = session_.adapterOf(entity);
-    if (session_.waitFor(adapter ? nullptr : entity, *this, place,
-                         key ? log::encoded(*row.access->key, key) : std::string()))
-      return;
-    referred = adapter ? adapter->id() : 0;
-  }
+  if (row.isReference) return writeReference(place, key, static_cast<const Entity*>(value));
   const Ptr<NboAttrLog::Out>& out = session_.out();
   const bool isDeleted = !value && (row.isCollection || row.isChild);
   OutRecord record(*out, id_, isDeleted ? -row.id() : row.id());
   if (row.isCollection) row.access->key->write(out, key);
-  if (row.isReference && !isDeleted)
-    out << referred;
-  else if (!isDeleted)
-    row.access->value->write(out, value);
+  if (!isDeleted) row.access->value->write(out, value);
+  record.end();
+}
+
+void StreamAdapter::writeReference(std::size_t place, const void* key, const Entity* entity) {
+  const Row& row = layout_.rows()[place];
+  const StreamAdapter* adapter = session_.adapterOf(entity, rights_.tree);
+  if (!adapter) adapter = session_.adapterOf(entity);
+  if (session_.waitFor(adapter ? nullptr : entity, *this, place,
+                       key ? log::encoded(*row.access->key, key) : std::string()))
+    return;
+  const Ptr<NboAttrLog::Out>& out = session_.out();
+  const bool isDeleted = !entity && row.isCollection;
+  OutRecord record(*out, id_, isDeleted ? -row.id() : row.id());
+  if (row.isCollection) row.access->key->write(out, key);
+  if (!isDeleted) out << (adapter ? adapter->id() : 0);
   record.end();
 }
 

@@ -54,9 +54,7 @@ class StreamAdapter final : public Tracked<StreamAdapter, PtrInterface>,
     return row.access->get(entity_, key);
   }
 
-  /// Applies a record of the peer: all of it or, if it raises an exception, nothing.
-  void receive(AttributeId id, NboAttrLog::In& in);
-  log::FlowIn& flowIn();
+  log::FlowIn& flowIn() { return flowIn_ ? *flowIn_ : newFlowIn(); }
 
   /// Lets later passes send everything. Who shares `untilSent` is told when it is dropped: that is
   /// when all is sent, also of the children.
@@ -77,6 +75,9 @@ class StreamAdapter final : public Tracked<StreamAdapter, PtrInterface>,
   void onZeroReferences() override { end(true); }
   bool isVisitedFirst() const override { return true; }
 
+  [[noreturn]] void refuseChange(const log::Row& row) const;
+  log::FlowIn& newFlowIn();
+  void writeReference(std::size_t row, const void* key, const Entity* entity);
   void writeChild(const log::Row& row, const void* key, Entity& child);
   void endChildren();
 

@@ -47,23 +47,17 @@ Entity* entityOf(const StreamAdapter& adapter, const Row& row) {
 }  // namespace
 
 /// While it exists, its record is being applied.
-class FlowIn::Applied {
+class FlowIn::Applied : public Change {
  public:
   Applied(FlowIn& flowIn, std::size_t itsRow, const void* itsKey, EntityId itsChild = 0)
-      : row(itsRow), key(itsKey), child(itsChild), flowIn_(flowIn) {
+      : Change{itsRow, itsKey, itsChild}, flowIn_(flowIn) {
     flowIn_.applied_ = this;
   }
   Applied(const Applied&) = delete;
   ~Applied() {
     flowIn_.applied_ = nullptr;
-    flowIn_.unmark(row, key);
+    if (flowIn_.open_) flowIn_.unmark(row, key);
   }
-
-  const std::size_t row;
-  const void* const key;
-  const EntityId child;
-  bool isHeard = false;
-  bool isBound = false;
 
  private:
   FlowIn& flowIn_;
@@ -75,9 +69,16 @@ inline void FlowIn::set(std::size_t row, void* key, const void* value) {
 }
 
 void FlowIn::apply(AttributeId id, In& in) {
+  if (!adapter_.rights().isWritableByPeer) refuseAll();
   if (applied_) throwInternalException("entity reactor is already active");
   const Ptr<Entity> held = adapter_.entity();  // an observer may let it go
-  if (positive(id) > greatestSpecial) return applyRecord(placeOf(id), in, 0);
+  if (positive(id) > greatestSpecial)
+    applyRecord(placeOf(id), in, 0);
+  else
+    applySpecial(id, in);
+}
+
+void FlowIn::applySpecial(AttributeId id, In& in) {
   if (id == syncMode) return applySyncMode(in);
   if (id == transaction) {
     const std::size_t row = placeOf(in.nextint()).row;
@@ -91,13 +92,23 @@ void FlowIn::apply(AttributeId id, In& in) {
   applyRecord(placeOf(id), in, 0);
 }
 
-FlowIn::Place FlowIn::placeOf(AttributeId id) const {
+inline FlowIn::Place FlowIn::placeOf(AttributeId id) const {
   const bool isDeleted = id < 0;
   const std::size_t row = adapter_.layout().rowOf(positive(id));
   if (row == Layout::none || (isDeleted && !rowAt(row).isCollection && !rowAt(row).isChild))
-    throwRangeException(format("%s has no records of attribute %s",
-                               String(adapter_.entity()->fwkType()->name), valueToStrep(id)));
+    refuse(id);
   return {row, isDeleted};
+}
+
+void FlowIn::refuseAll() const {
+  throwInternalException(format("write-update from readonly proxy: %s peerName: %s",
+                                String(adapter_.entity()->fullName()),
+                                adapter_.session().connection().peerName()));
+}
+
+void FlowIn::refuse(AttributeId id) const {
+  throwRangeException(format("%s has no records of attribute %s",
+                             String(adapter_.entity()->fwkType()->name), valueToStrep(id)));
 }
 
 FlowIn::Entry FlowIn::entryOf(std::size_t row, const void* key) const {
@@ -197,17 +208,18 @@ void FlowIn::bindChild(Entity* child) {
   adapter_.session().entityIdIs(*child, applied_->child, adapter_.rights());
 }
 
-bool FlowIn::isApplying(std::size_t row, const void* key) {
+// The first change of a value is the record's. A child that is in the way goes before that.
+bool FlowIn::isApplyingOther(std::size_t row, const void* key) {
   const Row& its = rowAt(row);
   if (!applied_ || applied_->row != row ||
+      (applied_->child ? applied_->isBound : applied_->isHeard) ||
       (key && !isSameKey(*its.access->key, key, applied_->key))) {
     if (!unresolved_.empty()) forget(row, key);
     if (unlisted_ & bit(row) && adapter_.rights().isWritableHere) newer_.insert(entryOf(row, key));
     return false;
   }
   applied_->isHeard = true;
-  if (applied_->child && !applied_->isBound)
-    bindChild(static_cast<Entity*>(const_cast<void*>(adapter_.get(its, key))));
+  if (applied_->child) bindChild(static_cast<Entity*>(const_cast<void*>(adapter_.get(its, key))));
   return true;
 }
 

@@ -18,17 +18,29 @@ class FlowIn {
  public:
   explicit FlowIn(StreamAdapter& adapter) : adapter_(adapter) {}
 
-  /// See StreamAdapter::receive().
+  /// Applies a record of the peer: all of it or, if it raises an exception, nothing.
   void apply(AttributeId id, NboAttrLog::In& in);
   /// Whether a change is the one that a record makes, which the peer knows. Every other change is a
-  /// local one, also if an observer makes it meanwhile.
-  bool isApplying(std::size_t row, const void* key);
+  /// local one, also if an observer makes it meanwhile, to the same value.
+  bool isApplying(std::size_t row, const void* key) {
+    if (applied_ && !applied_->isHeard && applied_->key == key && applied_->row == row)
+      if (!applied_->child) return applied_->isHeard = true;
+    return isApplyingOther(row, key);
+  }
   /// The peer goes on to list all of the entity.
   void listIsAwaited() noexcept { unlisted_ = ~std::uint64_t{0}; }
   /// The peer has announced an entity that a reference waited for.
   void entityArrived(NboAttrLog::EntityId id);
 
  private:
+  /// What the record that is being applied changes.
+  struct Change {
+    std::size_t row;
+    const void* key;
+    NboAttrLog::EntityId child = 0;  // that it announces
+    bool isHeard = false;
+    bool isBound = false;
+  };
   class Applied;
   struct Text {
     std::size_t row;
@@ -43,9 +55,13 @@ class FlowIn {
   using Entry = std::pair<std::size_t, std::string>;  // attribute and key
 
   const Row& rowAt(std::size_t row) const noexcept { return adapter_.layout().rows()[row]; }
+  bool isApplyingOther(std::size_t row, const void* key);
   Place placeOf(AttributeId id) const;
+  [[noreturn]] void refuseAll() const;
+  [[noreturn]] void refuse(AttributeId id) const;
   Entry entryOf(std::size_t row, const void* key) const;
 
+  void applySpecial(AttributeId id, NboAttrLog::In& in);
   void applyReference(std::size_t row, void* key, NboAttrLog::In& in);
   void applyChild(std::size_t row, AnyValue& key, NboAttrLog::In& in, std::uint32_t idAfter);
   void applyDeletion(std::size_t row, void* key);
@@ -68,7 +84,7 @@ class FlowIn {
   void listEnds(std::size_t row);
 
   StreamAdapter& adapter_;
-  Applied* applied_ = nullptr;
+  Change* applied_ = nullptr;
   std::uint64_t open_ = 0;  // a bit for each collection whose entries may be marked for deletion
   std::optional<Text> text_;
   std::map<Entry, NboAttrLog::EntityId> unresolved_;  // references to entities that haven't arrived

@@ -49,8 +49,7 @@ StreamAdapter* Session::adapterOf(const Entity* entity, EntityId tree) const noe
   return isKnown ? known->second : nullptr;
 }
 
-StreamAdapter* Session::adapterOf(EntityId id) const noexcept {
-  if (latest_ && latest_->id() == id) return latest_;
+StreamAdapter* Session::findAdapter(EntityId id) const noexcept {
   const auto known = adapters_.find(id);
   return known == adapters_.end() ? nullptr : latest_ = known->second.get();
 }
@@ -165,16 +164,20 @@ void Session::resolveArrived() {
   }
 }
 
+void Session::refuse(const NboAttrLog::Header& header) {
+  throwRangeException(format("there is no entity %s for a record of attribute %s",
+                             valueToStrep(header.entity), valueToStrep(header.attribute)));
+}
+
 void Session::onRecord(const NboAttrLog::Header& header, NboAttrLog::In& in) {
   if (!isUnderstood_) return;
   isApplied([&] {
     if (header.entity <= createdEntity)
       onControl(header, in);
     else if (const Ptr<StreamAdapter> adapter = adapterOf(header.entity))
-      adapter->receive(header.attribute, in);
+      adapter->flowIn().apply(header.attribute, in);
     else
-      throwRangeException(format("there is no entity %s for a record of attribute %s",
-                                 valueToStrep(header.entity), valueToStrep(header.attribute)));
+      refuse(header);
   });
   if (!arrived_.empty()) resolveArrived();
 }

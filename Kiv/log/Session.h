@@ -34,7 +34,9 @@ class Session : private NboAttrLog::Connection::User {
   /// Null for what the peer doesn't know. An entity has an adapter in each tree that the peer has
   /// mounted it in; without a tree, any will do.
   StreamAdapter* adapterOf(const Entity* entity, EntityId tree = 0) const noexcept;
-  StreamAdapter* adapterOf(EntityId id) const noexcept;
+  StreamAdapter* adapterOf(EntityId id) const noexcept {
+    return latest_ && latest_->id() == id ? latest_ : findAdapter(id);
+  }
 
   /// Gives an entity an identifier. The caller tells the peer.
   StreamAdapter& newAdapter(Entity& entity, Rights rights);
@@ -88,6 +90,8 @@ class Session : private NboAttrLog::Connection::User {
   void onRecord(const NboAttrLog::Header& header, NboAttrLog::In& in) override;
   void onRoom() override;
   void onEnd(const String& reason) override;
+  StreamAdapter* findAdapter(EntityId id) const noexcept;
+  [[noreturn]] static void refuse(const NboAttrLog::Header& header);
   void report(const char* what, const char* error);
   void runPasses(Queue& queue);
   void adapterIs(const Ptr<StreamAdapter>& adapter);

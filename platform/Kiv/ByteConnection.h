@@ -32,20 +32,18 @@ class ByteConnection::In : public Connection::In {
   using Connection::In::In;
 
   bool nextbool() { return nextU8() != 0; }
-  std::uint8_t nextU8() { return next<std::uint8_t>(); }
-  std::uint16_t nextU16() { return next<std::uint16_t>(); }
-  std::uint32_t nextU32() { return next<std::uint32_t>(); }
-  std::uint64_t nextU64() { return next<std::uint64_t>(); }
+  std::uint8_t nextU8() { return nextNumber<std::uint8_t>(); }
+  std::uint16_t nextU16() { return nextNumber<std::uint16_t>(); }
+  std::uint32_t nextU32() { return nextNumber<std::uint32_t>(); }
+  std::uint64_t nextU64() { return nextNumber<std::uint64_t>(); }
   std::int32_t nextint() { return static_cast<std::int32_t>(nextU32()); }
   double nextSeconds() { return std::bit_cast<double>(nextU64()); }
   String nextString();
 
  private:
   template <std::unsigned_integral T>
-  T next() {
-    T value;
-    read(&value, sizeof value);
-    return networkOrder(value);
+  T nextNumber() {
+    return networkOrder(next<T>());
   }
 };
 

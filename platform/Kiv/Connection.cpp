@@ -8,7 +8,8 @@
 
 namespace Kiv {
 
-Connection::In::In(std::uint32_t size) : size_(std::bit_ceil(size)), ring_(new char[size_]) {}
+Connection::In::In(std::uint32_t size)
+    : size_(std::bit_ceil(std::max(size, overlap))), ring_(new char[size_ + overlap]) {}
 
 void Connection::In::tooShort(std::uint32_t n) const {
   throwRangeException(
@@ -26,7 +27,7 @@ std::span<char> Connection::In::space() {
   const std::uint32_t unread = readableBytes();
   if (unread >= 0x7fffffff) throwRangeException("input: more than 2147483647 unread bytes");
   if (unread == size_) {
-    std::unique_ptr<char[]> wider(new char[std::size_t{size_} * 2]);
+    std::unique_ptr<char[]> wider(new char[std::size_t{size_} * 2 + overlap]);
     readAround(wider.get(), unread);
     ring_ = std::move(wider);
     size_ *= 2;
@@ -48,7 +49,7 @@ void Connection::In::append(std::span<const char> bytes) {
 }
 
 // Half as much room again as is used: however long a backlog lasts, its bytes move seldom.
-void Connection::Out::grow(std::size_t n) {
+void Connection::Out::writeBeyond(const void* from, std::size_t n) {
   const std::size_t used = end_ - begin_;
   const std::size_t capacity = std::max<std::size_t>(4096, std::bit_ceil(used + used / 2 + n));
   if (capacity <= capacity_) {
@@ -61,6 +62,7 @@ void Connection::Out::grow(std::size_t n) {
   }
   begin_ = 0;
   end_ = used;
+  write(from, n);
 }
 
 String ByteConnection::In::nextString() {

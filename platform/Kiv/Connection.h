@@ -38,6 +38,16 @@ class Connection::In : public Connection {
       readAround(to, n);
     position_ += n;
   }
+  /// The same for a few bytes, such as those of a number.
+  template <class T>
+  T next() {
+    static_assert(sizeof(T) <= overlap);
+    need(sizeof(T));
+    T value;
+    std::memcpy(&value, ring_.get() + placeOf(position_), sizeof value);
+    position_ += sizeof value;
+    return value;
+  }
 
   /// How many bytes there are up to the read limit.
   std::uint32_t readableBytes() const noexcept { return readLimit_ - position_; }
@@ -50,7 +60,10 @@ class Connection::In : public Connection {
   /// Where the next bytes go, at least one; then arrivedIs() says how many came. The ring may move:
   /// not while a record is being read.
   std::span<char> space();
-  void arrivedIs(std::uint32_t bytes) noexcept { readLimit_ += bytes; }
+  void arrivedIs(std::uint32_t bytes) noexcept {
+    readLimit_ += bytes;
+    std::memcpy(ring_.get() + size_, ring_.get(), overlap);
+  }
   void append(std::span<const char> bytes);
 
   /// Raises a range error if there are fewer than n bytes up to the read limit.
@@ -63,6 +76,9 @@ class Connection::In : public Connection {
   void readAround(void* to, std::uint32_t n) const noexcept;
   std::uint32_t placeOf(std::uint32_t position) const noexcept { return position & (size_ - 1); }
 
+  // The ring's first bytes are also behind its end. So a number always lies in one piece.
+  static constexpr std::uint32_t overlap = 16;
+
   std::uint32_t size_;  // a power of 2
   std::unique_ptr<char[]> ring_;
   std::uint32_t position_ = 0;
@@ -73,7 +89,7 @@ class Connection::In : public Connection {
 class Connection::Out : public Connection {
  public:
   void write(const void* from, std::size_t n) {
-    if (n > capacity_ - end_) grow(n);
+    if (n > capacity_ - end_) return writeBeyond(from, n);
     std::memcpy(bytes_.get() + end_, from, n);
     end_ += n;
   }
@@ -91,7 +107,7 @@ class Connection::Out : public Connection {
   }
 
  private:
-  [[gnu::noinline]] void grow(std::size_t n);
+  void writeBeyond(const void* from, std::size_t n);
 
   std::unique_ptr<char[]> bytes_;
   std::size_t capacity_ = 0;

@@ -194,8 +194,10 @@ TEST_F(Roots, letObserversAnswerToArrivals) {
     }
     void onVniOfVlan(Bridging::VlanId key) override {
       if (key.value() == 1) notifier()->vniOfVlanIs(2, 22);
+      if (key.value() == 3) notifier()->vniOfVlanIs(key, 33);
       notifier()->changesInc(1);
     }
+    void onUptime() override { notifier()->uptimeIs(3); }
   };
   offered->rootIs("host", host);
   const auto& root = mounted.mount("host", writable);
@@ -207,6 +209,11 @@ TEST_F(Roots, letObserversAnswerToArrivals) {
   settle(loop);
   EXPECT_EQ(host->vniOfVlan(2), Vxlan::VniOrNone(22));
   EXPECT_EQ(host->changes(), 2u);
+  host->vniOfVlanIs(3, 11);
+  host->uptimeIs(2);
+  settle(loop);
+  EXPECT_EQ(host->vniOfVlan(3), Vxlan::VniOrNone(33));
+  EXPECT_EQ(host->uptime(), 3);
   // What the owner then lists of a new child is older than the answer.
   const Ptr<Card> card = host->cardIs(IntfId("Ethernet1"), "x");
   settle(loop);

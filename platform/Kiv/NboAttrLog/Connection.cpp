@@ -3,6 +3,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <array>
 #include <cerrno>
 #include <cstring>
 #include <new>
@@ -102,9 +103,7 @@ void Connection::receive() {
 void Connection::readRecords() {
   while (in_->readableBytes() >= Header::size) {
     const std::uint32_t start = in_->position();
-    char bytes[Header::size];
-    in_->read(bytes, sizeof bytes);
-    const Header header = Header::read(bytes);
+    const Header header = Header::read(in_->next<std::array<char, Header::size>>().data());
     if (header.sequence != nextSequence_ || header.payloadSize > Header::greatestPayload)
       return user_.onEnd("its records have lost their order");
     if (in_->readableBytes() < header.payloadSize) {

@@ -13,11 +13,12 @@ class Out : public Connection::Out {
     value = networkOrder(value);
     write(&value, sizeof value);
   }
-  /// Numbers the records.
-  std::uint16_t nextSequence() noexcept { return sequence_++; }
+  /// The number of the next record.
+  std::uint16_t nextSequence() const noexcept { return nextSequence_; }
+  void sequenceInc() noexcept { ++nextSequence_; }
 
  private:
-  std::uint16_t sequence_ = 0;
+  std::uint16_t nextSequence_ = 0;
 };
 
 using OutHandle = const Ptr<Out>&;

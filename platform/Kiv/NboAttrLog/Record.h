@@ -44,9 +44,10 @@ struct Header {
 class OutRecord {
  public:
   OutRecord(Out& out, EntityId entity, AttributeId attribute)
-      : out_(out), start_(out.unsent().size()), header_{0, attribute, entity, 0} {
-    const char room[Header::size] = {};
-    out.write(room, sizeof room);
+      : out_(out), start_(out.unsent().size()) {
+    char header[Header::size];
+    Header{0, attribute, entity, out.nextSequence()}.write(header);
+    out.write(header, sizeof header);
   }
   OutRecord(const OutRecord&) = delete;
   ~OutRecord() {
@@ -57,18 +58,15 @@ class OutRecord {
     const std::size_t size = out_.unsent().size() - start_ - Header::size;
     if (size > Header::greatestPayload)
       throwRangeException("attribute log: a record of 2 gigabytes");
-    header_.payloadSize = static_cast<std::uint32_t>(size);
-    header_.sequence = out_.nextSequence();
-    char bytes[Header::size];
-    header_.write(bytes);
-    out_.overwrite(start_, bytes, sizeof bytes);
+    const auto payloadSize = networkOrder(static_cast<std::uint32_t>(size));
+    out_.overwrite(start_, &payloadSize, sizeof payloadSize);
+    out_.sequenceInc();
     isEnded_ = true;
   }
 
  private:
   Out& out_;
   const std::size_t start_;
-  Header header_;
   bool isEnded_ = false;
 };
 
