@@ -67,7 +67,6 @@ class MountedRoots {
   };
 
   void connect();
-  void connectionIs(int socket);
   void onLost();
   static void stateIs(Mounted& root, State state);
 

@@ -3,7 +3,6 @@
 #include <list>
 #include <map>
 #include <memory>
-#include <optional>
 
 #include "Kiv/Entity.h"
 #include "Pelto/EventLoop.h"

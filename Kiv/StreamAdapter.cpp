@@ -121,16 +121,14 @@ void StreamAdapter::write(std::size_t place, const void* key) {
 
 void StreamAdapter::writeReference(std::size_t place, const void* key, const Entity* entity) {
   const Row& row = layout_.rows()[place];
-  const StreamAdapter* adapter = session_.adapterOf(entity, rights_.tree);
-  if (!adapter) adapter = session_.adapterOf(entity);
-  if (session_.waitFor(adapter ? nullptr : entity, *this, place,
-                       key ? log::encoded(*row.access->key, key) : std::string()))
-    return;
+  const auto id =
+      session_.refer(*this, place, key ? log::encoded(*row.access->key, key) : "", entity);
+  if (!id) return;
   const Ptr<NboAttrLog::Out>& out = session_.out();
   const bool isDeleted = !entity && row.isCollection;
   OutRecord record(*out, id_, isDeleted ? -row.id() : row.id());
   if (row.isCollection) row.access->key->write(out, key);
-  if (!isDeleted) out << (adapter ? adapter->id() : 0);
+  if (!isDeleted) out << *id;
   record.end();
 }
 

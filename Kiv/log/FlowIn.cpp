@@ -12,7 +12,8 @@ namespace Kiv::log {
 //
 // 2. Between the markers of a collection, entries that the peer hasn't sent again carry the mark of
 // their reference word. It goes with any record of the entry, also if an observer raised an
-// exception, and what still has it at the closing marker is deleted.
+// exception, and what still has it at the closing marker is deleted. Lists of several peers share
+// the marks: one that found nothing to mark deletes nothing.
 //
 // 3. A received child gets its identifier while its parent tells of it, before any other observer
 // hears: so what these change in it goes out.
@@ -214,8 +215,8 @@ bool FlowIn::isApplyingOther(std::size_t row, const void* key) {
   if (!applied_ || applied_->row != row ||
       (applied_->child ? applied_->isBound : applied_->isHeard) ||
       (key && !isSameKey(*its.access->key, key, applied_->key))) {
-    if (!unresolved_.empty()) forget(row, key);
-    if (unlisted_ & bit(row) && adapter_.rights().isWritableHere) newer_.insert(entryOf(row, key));
+    if (!unresolved_.empty()) unresolved_.erase(entryOf(row, key));
+    if (unlisted_ & bit(row)) newer_.insert(entryOf(row, key));
     return false;
   }
   applied_->isHeard = true;
@@ -322,9 +323,10 @@ void FlowIn::markEntries(std::size_t row) {
   const CollectionAccess& entries = *rowAt(row).access->collection;
   const Entity* owner = adapter_.entity();
   for (PtrInterface* entry = entries.from(owner, nullptr); entry;
-       entry = entries.behind(owner, entries.keyOf(entry)))
+       entry = entries.behind(owner, entries.keyOf(entry))) {
     entry->kivMarkedForDeletionIs(true);
-  open_ |= bit(row);
+    open_ |= bit(row);
+  }
   unresolved_.erase(unresolved_.lower_bound({row, {}}), unresolved_.lower_bound({row + 1, {}}));
 }
 
@@ -338,13 +340,13 @@ void FlowIn::unmark(std::size_t row, const void* key) {
 // An observer that raises an exception doesn't keep the other entries alive. One that lets the
 // entity go ends it all.
 void FlowIn::deleteMarked(std::size_t row) {
-  open_ &= ~bit(row);
+  const bool isOpen = std::exchange(open_, open_ & ~bit(row)) & bit(row);
   Entity* const owner = adapter_.entity();
   const AttributeAccess& access = *rowAt(row).access;
   const CollectionAccess& entries = *access.collection;
   std::exception_ptr first;
   Ptr<PtrInterface> entry;
-  for (entry = entries.from(owner, nullptr); entry && adapter_.entity();
+  for (entry = isOpen ? entries.from(owner, nullptr) : nullptr; entry && adapter_.entity();
        entry = entries.behind(owner, entries.keyOf(entry.get()))) {
     if (!entry->kivMarkedForDeletion()) continue;
     entry->kivMarkedForDeletionIs(false);

@@ -27,8 +27,11 @@ class FlowIn {
       if (!applied_->child) return applied_->isHeard = true;
     return isApplyingOther(row, key);
   }
-  /// The peer goes on to list all of the entity.
-  void listIsAwaited() noexcept { unlisted_ = ~std::uint64_t{0}; }
+  /// The peer goes on to list all of the entity. Only where this end changes it too is that of
+  /// note.
+  void listIsAwaited() noexcept {
+    if (adapter_.rights().isWritableHere) unlisted_ = ~std::uint64_t{0};
+  }
   /// The peer has announced an entity that a reference waited for.
   void entityArrived(NboAttrLog::EntityId id);
 

@@ -85,53 +85,81 @@ void Session::entityIdIs(Entity& entity, EntityId id, Rights rights) {
 void Session::adapterIs(const Ptr<StreamAdapter>& adapter) {
   adapters_[adapter->id()] = adapter;
   adapterOfEntity_[{adapter->entity(), adapter->rights().tree}] = adapter.get();
-  for (auto next = waitingByEntity_.lower_bound({adapter->entity(), {}});
-       next != waitingByEntity_.end() && next->first == adapter->entity();
-       next = waitingByEntity_.erase(next)) {
-    due_.push_back(next->second);
-    waiting_.erase(next->second);
-    out();  // sooner or later there is room
-  }
+  referencesAreDue(adapter->entity());
 }
 
-void Session::adapterDel(StreamAdapter& adapter) noexcept {
+void Session::adapterDel(StreamAdapter& adapter) {
   adapterOfEntity_.erase({adapter.entity(), adapter.rights().tree});
-  for (auto next = waiting_.lower_bound({adapter.id(), 0, {}});
-       next != waiting_.end() && next->first.adapter == adapter.id(); next = waiting_.erase(next))
-    waitingByEntity_.erase({next->second, next->first});
+  referencesAreDue(adapter.entity());
+  for (auto next = references_.lower_bound({adapter.id(), 0, {}});
+       next != references_.end() && next->first.adapter == adapter.id();
+       next = references_.erase(next))
+    referencesTo_.erase({next->second, next->first});
   latest_ = nullptr;
   adapters_.erase(adapter.id());
 }
 
-bool Session::waitFor(const Entity* entity, const StreamAdapter& adapter, std::size_t row,
-                      std::string key) {
-  const Waiting waiting{adapter.id(), row, std::move(key)};
-  if (const auto old = waiting_.find(waiting); old != waiting_.end()) {
-    waitingByEntity_.erase({old->second, waiting});
-    waiting_.erase(old);
+void Session::referencesAreDue(const Entity* entity) {
+  for (auto next = referencesTo_.lower_bound({entity, {}});
+       next != referencesTo_.end() && next->first == entity; next = referencesTo_.erase(next)) {
+    due_.push_back(*next);
+    references_.erase(next->second);
+    out();  // sooner or later there is room
   }
-  if (!entity) return false;
-  waiting_.emplace(waiting, entity);
-  waitingByEntity_.emplace(entity, waiting);
-  while (entity && !adapterOf(entity)) entity = entity->parent().get();
-  return entity;
+}
+
+// That of the entity itself or, until the peer knows it, of the nearest one above it.
+const StreamAdapter* Session::nearestAdapter(const Entity* entity, EntityId tree) const {
+  const StreamAdapter* nearest = nullptr;
+  for (; entity && !nearest; entity = entity->parent().get()) nearest = adapterOf(entity, tree);
+  return nearest;
+}
+
+// A tree's own entities come first. What a peer may change isn't sent again when its entity leaves
+// the trees: the peer may have answered to that already.
+std::optional<EntityId> Session::refer(const StreamAdapter& adapter, std::size_t row,
+                                       std::string key, const Entity* entity) {
+  const Reference reference{adapter.id(), row, std::move(key)};
+  if (const auto old = references_.find(reference); old != references_.end()) {
+    referencesTo_.erase({old->second, reference});
+    references_.erase(old);
+  }
+  if (!entity) return 0;
+  const StreamAdapter* nearest = nearestAdapter(entity, adapter.rights().tree);
+  if (!nearest) nearest = nearestAdapter(entity, 0);
+  const bool isKnown = nearest && nearest->entity() == entity;
+  if (!isKnown || !adapter.rights().isWritableByPeer) {
+    references_.emplace(reference, entity);
+    referencesTo_.emplace(entity, reference);
+  }
+  if (isKnown) return nearest->id();
+  if (!nearest) return 0;
+  postponed_.emplace_back(entity, reference);
+  return std::nullopt;
 }
 
 void Session::waitFor(EntityId id, const StreamAdapter& adapter) {
   awaited_[id].insert(adapter.id());
 }
 
-void Session::sendDueReferences() {
-  for (const Waiting& waiting : std::exchange(due_, {})) {
-    StreamAdapter* const adapter = adapterOf(waiting.adapter);
+// They go before what else is new, so that a peer that is in step has them.
+bool Session::sendDueReferences() {
+  while (!due_.empty() && connection_.hasRoomForPass()) {
+    const auto [entity, reference] = std::move(due_.back());
+    due_.pop_back();
+    StreamAdapter* const adapter = adapterOf(reference.adapter);
     if (!adapter) continue;
-    const Row& row = adapter->layout().rows()[waiting.row];
+    const std::size_t place = reference.row;
+    const Row& row = adapter->layout().rows()[place];
+    const auto send = [&, referred = entity](const void* key) {
+      if (adapter->get(row, key) == referred) adapter->write(place, key);
+    };
     if (row.isCollection)
-      withDecoded(*row.access->key, waiting.key,
-                  [&](const void* key) { adapter->send(waiting.row, key); });
+      withDecoded(*row.access->key, reference.key, send);
     else
-      adapter->send(waiting.row, nullptr);
+      send(nullptr);
   }
+  return connection_.hasRoomForPass();
 }
 
 // No error ends more than its own record. An observer's error comes through here too, after its
@@ -194,14 +222,22 @@ void Session::schedule(StreamAdapter& adapter, bool isWhole) {
 
 // What is new and what has changed are served first in turn: neither keeps the other waiting.
 void Session::onRoom() {
-  if (!due_.empty()) sendDueReferences();
+  sendDueReferences();
   isChangedFirst_ = !isChangedFirst_;
   runPasses(isChangedFirst_ ? changed_ : whole_);
   runPasses(isChangedFirst_ ? whole_ : changed_);
+  if (changed_.empty() && whole_.empty() && !postponed_.empty()) sendPostponedReferences();
+}
+
+// What was about to come may have left its tree before.
+void Session::sendPostponedReferences() {
+  for (const auto& each : std::exchange(postponed_, {}))
+    if (!adapterOf(each.first)) due_.push_back(each);
+  sendDueReferences();
 }
 
 void Session::runPasses(Queue& queue) {
-  while (!queue.empty() && connection_.hasRoomForPass()) {
+  while (!queue.empty() && sendDueReferences()) {
     const Ptr<StreamAdapter> adapter = queue.front();
     if (!adapter->pass()) return;
     queue.pop_front();

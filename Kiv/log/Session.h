@@ -3,9 +3,9 @@
 #include <deque>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
-#include <tuple>
 #include <unordered_map>
 #include <utility>
 #include <vector>
@@ -44,14 +44,15 @@ class Session : private NboAttrLog::Connection::User {
   void requireFree(EntityId id, const Entity* entity, EntityId tree = 0) const;
   /// Gives an entity the identifier under which the peer has announced it.
   void entityIdIs(Entity& entity, EntityId id, Rights rights);
-  void adapterDel(StreamAdapter& adapter) noexcept;
+  void adapterDel(StreamAdapter& adapter);
   /// Lets the adapter's passes run as long as it has something to send.
   void schedule(StreamAdapter& adapter, bool isWhole);
 
-  /// Sends the attribute again once the peer knows the entity that it refers to. Returns whether
-  /// that is about to come: it is in a tree that the peer gets. Null for one that no longer waits.
-  bool waitFor(const Entity* entity, const StreamAdapter& adapter, std::size_t row,
-               std::string key);
+  /// By which identifier an attribute of the adapter refers to an entity, or null: 0 if the peer
+  /// doesn't get that, and none as long as it is about to. The attribute is sent again when this
+  /// changes.
+  std::optional<EntityId> refer(const StreamAdapter& adapter, std::size_t row, std::string key,
+                                const Entity* entity);
   /// Tells the adapter once the peer has announced the entity with this identifier.
   void waitFor(EntityId id, const StreamAdapter& adapter);
 
@@ -79,11 +80,11 @@ class Session : private NboAttrLog::Connection::User {
   virtual void onLost() = 0;
 
  private:
-  struct Waiting {
+  struct Reference {
     EntityId adapter;
     std::size_t row;
     std::string key;
-    friend auto operator<=>(const Waiting&, const Waiting&) = default;
+    friend auto operator<=>(const Reference&, const Reference&) = default;
   };
   using Queue = std::deque<Ptr<StreamAdapter>>;
 
@@ -95,7 +96,10 @@ class Session : private NboAttrLog::Connection::User {
   void report(const char* what, const char* error);
   void runPasses(Queue& queue);
   void adapterIs(const Ptr<StreamAdapter>& adapter);
-  void sendDueReferences();
+  const StreamAdapter* nearestAdapter(const Entity* entity, EntityId tree) const;
+  void referencesAreDue(const Entity* entity);
+  bool sendDueReferences();
+  void sendPostponedReferences();
   void resolveArrived();
   template <class Apply>
   bool isApplied(const Apply& apply);
@@ -111,9 +115,11 @@ class Session : private NboAttrLog::Connection::User {
   Queue whole_;
   bool isChangedFirst_ = true;
 
-  std::map<Waiting, const Entity*> waiting_;
-  std::set<std::pair<const Entity*, Waiting>> waitingByEntity_;
-  std::vector<Waiting> due_;
+  using ReferenceTo = std::pair<const Entity*, Reference>;
+  std::map<Reference, const Entity*> references_;  // that may have to be sent again
+  std::set<ReferenceTo> referencesTo_;             // the same ones
+  std::vector<ReferenceTo> postponed_;             // until their entity comes
+  std::vector<ReferenceTo> due_;
   std::unordered_map<EntityId, std::set<EntityId>> awaited_;
   std::vector<EntityId> arrived_;
 

@@ -77,6 +77,7 @@ class Path {
     ::rmdir(folder_.c_str());
   }
   operator Kiv::String() const { return Kiv::String(folder_ + "/socket"); }
+  Kiv::String folder() const { return Kiv::String(folder_); }
 
  private:
   std::string folder_;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <random>
 
 #include "mounting.h"
@@ -49,9 +50,14 @@ void expectToBeFollowed(const Kiv::Ptr<Entity>& owners, std::size_t bufferSize) 
     }
     if (round % 100 == 50) followers.emplace_back(loop, relay, bufferSize);
     if (round % 20 < 19) continue;
-    changes.dropLost();
+    const auto areInStep = [&] {
+      return std::ranges::all_of(followers, [](auto& e) { return e.root.state == State::inStep; });
+    };
+    ASSERT_TRUE(becomes(loop, areInStep));
+    settle(loop);
     for (const Follower& each : followers)
-      ASSERT_TRUE(becomes(loop, [&] { return each.root.state == State::inStep; }));
+      ASSERT_EQ(dump(*each.root.entity), dump(*followers.front().root.entity));
+    changes.dropLost();
     settle(loop);
     for (const Follower& each : followers) ASSERT_EQ(dump(*each.root.entity), dump(*owners));
   }

@@ -423,6 +423,35 @@ TEST(ReceivedByOwner, aStoppedPeerGetsOnlyWhatIsLeft) {
   EXPECT_TRUE(offered.isSent());
 }
 
+// A process passes on what it has mounted. Both its owner and a process that mounts from it list
+// the entries of a card at the same time: neither list ends with what the other has yet to send.
+TEST(ReceivedFromBothEnds, listsDontMix) {
+  using Kiv::log::Transaction;
+  Mounting mounting(createHost, 1, writable);
+  OfferedRoots offered(mounting.loop);
+  offered.rootIs("a", mounting.host);
+  SocketPair sockets;
+  offered.connectionIs(sockets.ends[1]);
+  const Ptr<Out> out = Ptr<Out>::adopt(new Out);
+  const auto fromPeer = [&](EntityId entity, AttributeId attribute, const Write& payload) {
+    write(out, entity, attribute, payload);
+    sockets.send(unsent(out));
+    settle(mounting.loop);
+  };
+  const auto marker = [](Transaction type) {
+    return [=](auto& to) { to << load << static_cast<std::uint8_t>(type); };
+  };
+  mounting.transaction(card, Transaction::end);
+  fromPeer(0, 2, [](auto& to) { to << 0u << "a" << true; });
+  fromPeer(top, card, [](auto& to) { to << IntfId("Ethernet1") << "x" << EntityId{3}; });
+  fromPeer(3, Kiv::log::transaction, marker(Transaction::begin));
+  fromPeer(3, load, [](auto& to) { to << std::uint16_t{5} << 0.5; });
+  mounting.record(card, [](auto& to) { to << IntfId("Ethernet1") << "x" << EntityId{4}; });
+  mounting.record(4, Kiv::log::transaction, marker(Transaction::begin));
+  fromPeer(3, Kiv::log::transaction, marker(Transaction::end));
+  EXPECT_EQ(mounting.host->card(IntfId("Ethernet1"))->load(5), 0.5);
+}
+
 /// What an owner sends for a tree with something of every kind.
 std::string recordedStream() {
   Pelto::EventLoop loop;

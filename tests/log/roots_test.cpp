@@ -1,6 +1,7 @@
 #include <malloc.h>
 #include <sys/resource.h>
 
+#include <fstream>
 #include <stdexcept>
 
 #include "Kiv/NotifieeOf.h"
@@ -54,10 +55,66 @@ TEST_F(Roots, followTheOwner) {
   EXPECT_EQ(dump(*root.entity), dump(*host));
 
   host->vniOfVlanDel(5);
-  host->cardDel(IntfId("Ethernet1"));
+  host->cardDel(IntfId("Ethernet2"));
+  host->journalDelAll();
   host->logDel();
   settle(loop);
   EXPECT_EQ(dump(*root.entity), dump(*host));
+}
+
+// Whoever follows the owner has the same, also if it comes late.
+TEST_F(Roots, referToNothingThatHasLeftThem) {
+  offered->rootIs("host", host);
+  const auto& root = mounted.mount("host", readOnly);
+  const Ptr<Card> card = host->cardIs(IntfId("Ethernet1"), "x");
+  host->cardIs(IntfId("Ethernet2"), "x")->neighbourIs(card);
+  host->journalIs("log", Ptr<const Log>(host->log()));
+  settle(loop);
+  host->cardDel(IntfId("Ethernet1"));
+  host->logDel();
+  settle(loop);
+  EXPECT_EQ(as<Host>(root)->card(IntfId("Ethernet2"))->neighbour(), nullptr);
+  EXPECT_EQ(as<Host>(root)->journal().count(), 0u);
+  const auto& late = mounted.mount("host", readOnly);
+  settle(loop);
+  EXPECT_EQ(dump(*late.entity), dump(*root.entity));
+}
+
+// Nor does a reference stay at the one before, if what it then led to was gone too soon to arrive.
+TEST_F(Roots, referToNothingThatNeverArrived) {
+  offered.reset();
+  offered = std::make_unique<OfferedRoots>(loop, path, 1);
+  offered->rootIs("host", host);
+  const auto& root = mounted.mount("host", readOnly);
+  const Ptr<Card> card = host->cardIs(IntfId("Ethernet1"), "x");
+  card->neighbourIs(host->cardIs(IntfId("Ethernet2"), "x"));
+  ASSERT_TRUE(becomes(loop, [&] { return root.state == State::inStep; }));
+  settle(loop);
+  const Ptr<Card> copy = as<Host>(root)->card(IntfId("Ethernet1"));
+  ASSERT_TRUE(copy->neighbour());
+  for (unsigned i = 0; i < 20'000; ++i) host->log()->lineIs(1 + i % 9, i % 2 ? "x" : "y");
+  card->voltageIs(1);  // goes out before the host's, which are several
+  host->enabledIs(true);
+  host->changesInc(1);
+  host->colourIs(Colour::red);
+  host->uptimeIs(1);
+  card->neighbourIs(host->cardIs(IntfId("Ethernet3"), "x"));
+  ASSERT_TRUE(becomes(loop, [&] { return copy->voltage() == 1; }));
+  ASSERT_FALSE(as<Host>(root)->card(IntfId("Ethernet3")));
+  host->cardDel(IntfId("Ethernet3"));
+  settle(loop);
+  EXPECT_FALSE(copy->neighbour());
+}
+
+TEST_F(Roots, areInStepOnceTheyHaveTheirReferences) {
+  host->journalIs("log", Ptr<const Log>(host->log()));
+  std::size_t entries = 0;
+  offered->rootIs("host", host);
+  mounted.mount("host", readOnly, [&](const auto& each) {
+    if (each.state == State::inStep) entries = as<Host>(each)->journal().count();
+  });
+  settle(loop);
+  EXPECT_EQ(entries, 1u);
 }
 
 TEST_F(Roots, getTheLatestTextThoughAnotherIsOnItsWay) {
@@ -97,6 +154,17 @@ TEST_F(Roots, tellNothingOfWhatHasLeftThem) {
   grandchild->remoteVtepAddrIs(Corvel::IpAddr(1), true);
   settle(loop);
   EXPECT_EQ(reports.text, "");
+}
+
+// What a process left behind is replaced, and nothing else.
+TEST_F(Roots, areOfferedAtAPathThatIsFree) {
+  const Kiv::String other = path.folder() + "/other";
+  EXPECT_THROW(OfferedRoots(loop, path), std::system_error);
+  std::ofstream(other.characters()) << "text";
+  EXPECT_THROW(OfferedRoots(loop, other), std::system_error);
+  EXPECT_EQ(::unlink(other.characters()), 0);
+  ::close(Kiv::NboAttrLog::listenAt(other));
+  EXPECT_NO_THROW(OfferedRoots(loop, other));
 }
 
 TEST_F(Roots, canBeMountedBeforeTheyAreOffered) {
@@ -232,11 +300,16 @@ TEST_F(Roots, canBeMountedMoreThanOnce) {
   settle(loop);
   host->log()->lineIs(7, "line");
   as<Host>(again)->cardIs(IntfId("Ethernet1"), "x")->voltageIs(5);
+  host->journalIs("log", Ptr<const Log>(host->log()));
   settle(loop);
   EXPECT_EQ(host->card(IntfId("Ethernet1"))->voltage(), 5);
   EXPECT_EQ(dump(*log.entity), dump(*host->log()));
   EXPECT_EQ(dump(*root.entity), dump(*host));
   EXPECT_EQ(dump(*again.entity), dump(*host));
+  const auto& late = mounted.mount("host", readOnly);
+  settle(loop);
+  for (const auto* each : {&root, &again, &late})  // none refers to another one's
+    EXPECT_EQ(as<Host>(*each)->journal("log"), Ptr<const Log>(as<Host>(*each)->log()));
 }
 
 TEST_F(Roots, areAllAbsentWithoutTheOwnerWhateverAListenerDoes) {
