@@ -1,6 +1,8 @@
 #include "Kiv/MountedRoots.h"
 
 #include <algorithm>
+#include <cerrno>
+#include <cstring>
 #include <iterator>
 #include <utility>
 
@@ -110,18 +112,20 @@ void MountedRoots::connect() {
   if (const int socket = NboAttrLog::connectTo(path_); socket >= 0) {
     owner_ = std::make_unique<Owner>(*this, socket);
   } else {
-    retry_.start(pause_);
-    pause_ = std::min(pause_ * 2, longestPause);
+    log::Session::report(1, path_, "can't connect", std::strerror(errno));
+    connectLater();
   }
+}
+
+void MountedRoots::connectLater() {
+  retry_.start(pause_);
+  pause_ = std::min(pause_ * 2, longestPause);
 }
 
 // Called by the owner's connection, which is over.
 void MountedRoots::onLost() {
   owner_.reset();
-  if (!path_.empty()) {
-    retry_.start(pause_);
-    pause_ = std::min(pause_ * 2, longestPause);
-  }
+  if (!path_.empty()) connectLater();
   for (Mounted& root : roots_) stateIs(root, State::absent);
 }
 

@@ -20,7 +20,7 @@ namespace Kiv {
 ///     });
 /// The process may start before the owner. When the connection is lost it connects anew, as often
 /// as needed, and brings the trees back in step: the entities stay, with their observers, as far as
-/// the owner still has them.
+/// the owner still has them. Level 1 of the trace "AttributeLog" tells why it can't connect.
 ///
 /// A change of a tree that is mounted read-only raises an exception, after it was stored: until the
 /// owner changes the same, this copy is wrong. In a writable one each attribute is for one side to
@@ -67,6 +67,7 @@ class MountedRoots {
   };
 
   void connect();
+  void connectLater();
   void onLost();
   static void stateIs(Mounted& root, State state);
 

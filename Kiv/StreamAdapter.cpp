@@ -79,9 +79,9 @@ bool StreamAdapter::pass() {
 void StreamAdapter::onRawAttribute(AttributeId id, const void* key) {
   const std::size_t place = layout_.rowOf(id);
   if (place == log::Layout::none) return;
-  if (!key && layout_.rows()[place].isCollection) return;
+  if (!key && rowAt(place).isCollection) return;
   if (flowIn_ && flowIn_->isApplying(place, key)) return;
-  if (!rights_.isWritableHere) refuseChange(layout_.rows()[place]);
+  if (!rights_.isWritableHere) refuseChange(rowAt(place));
   send(place, key);
 }
 
@@ -92,7 +92,7 @@ void StreamAdapter::refuseChange(const Row& row) const {
 
 // A text that is long, or of which a part is on its way, is left to a pass.
 void StreamAdapter::send(std::size_t place, const void* key) {
-  const Row& row = layout_.rows()[place];
+  const Row& row = rowAt(place);
   const bool isForPass = row.isText && (flowOut_ || log::FlowOut::isInPieces(*this, row, key));
   if (!isForPass && session_.connection().hasRoomForChange()) {
     if (flowOut_) flowOut_->unmark(place, key);
@@ -106,7 +106,7 @@ void StreamAdapter::send(std::size_t place, const void* key) {
 }
 
 void StreamAdapter::write(std::size_t place, const void* key) {
-  const Row& row = layout_.rows()[place];
+  const Row& row = rowAt(place);
   const void* value = get(row, key);
   if (row.isChild && value)
     return writeChild(row, key, *static_cast<Entity*>(const_cast<void*>(value)));
@@ -120,9 +120,8 @@ void StreamAdapter::write(std::size_t place, const void* key) {
 }
 
 void StreamAdapter::writeReference(std::size_t place, const void* key, const Entity* entity) {
-  const Row& row = layout_.rows()[place];
-  const auto id =
-      session_.refer(*this, place, key ? log::encoded(*row.access->key, key) : "", entity);
+  const Row& row = rowAt(place);
+  const auto id = session_.references().refer(*this, place, key, entity);
   if (!id) return;
   const Ptr<NboAttrLog::Out>& out = session_.out();
   const bool isDeleted = !entity && row.isCollection;

@@ -50,6 +50,7 @@ class StreamAdapter final : public Tracked<StreamAdapter, PtrInterface>,
   log::Rights rights() const noexcept { return rights_; }
   log::Session& session() const noexcept { return session_; }
   const log::Layout& layout() const noexcept { return layout_; }
+  const log::Row& rowAt(std::size_t place) const noexcept { return layout_.rows()[place]; }
   const void* get(const log::Row& row, const void* key) const {
     return row.access->get(entity_, key);
   }

@@ -1,7 +1,6 @@
 #include "Kiv/ValueText.h"
 
 #include <algorithm>
-#include <span>
 
 namespace Kiv {
 
@@ -38,8 +37,7 @@ String ValueWriter::end() { return String(isBare_ ? text_ : text_ + frame[2]); }
 ValueParser::ValueParser(const KivType& type, bool isBare, String::IteratorConst& cursor,
                          const String::IteratorConst& end)
     : names_(type), isBare_(isBare), cursor_(cursor), end_(end) {
-  const auto attributes = std::span(type.attributes, type.attributeCount);
-  if (std::ranges::any_of(attributes, [](const KivAttr& field) { return field.keyType; }))
+  if (std::ranges::any_of(type.allAttributes(), [](const KivAttr& field) { return field.keyType; }))
     refuse(type);
   if (isBare) return;
   need(std::string(frame[0]).append(type.name).append(frame[1]));

@@ -1,5 +1,6 @@
 #include "Kiv/log/FlowIn.h"
 
+#include <algorithm>
 #include <exception>
 
 #include "Kiv/Exception.h"
@@ -10,23 +11,34 @@ namespace Kiv::log {
 
 // 1. A record is read to its end before anything is applied.
 //
-// 2. Between the markers of a collection, entries that the peer hasn't sent again carry the mark of
+// 2. The first change that is heard of while a record is applied, to the same attribute and key, is
+// the record's own. All others are answers to it, and go out.
+//
+// 3. Between the markers of a collection, entries that the peer hasn't sent again carry the mark of
 // their reference word. It goes with any record of the entry, also if an observer raised an
 // exception, and what still has it at the closing marker is deleted. Lists of several peers share
 // the marks: one that found nothing to mark deletes nothing.
 //
-// 3. A received child gets its identifier while its parent tells of it, before any other observer
+// 4. A received child gets its identifier while its parent tells of it, before any other observer
 // hears: so what these change in it goes out.
 //
-// 4. The peer then lists all of the child. What has changed here before that arrives is newer, and
-// on its way to the peer: it stays.
+// 5. The peer then lists all of an entity that it has announced. What has changed here before that
+// arrives is newer, and on its way to the peer: it stays.
+//
+// 6. What refers to an entity that hasn't arrived is null until it does, unless it changes before.
+//
+// 7. Of one entity at most one text arrives in pieces. Any other value that comes for its attribute
+// takes its place.
 
 using NboAttrLog::EntityId;
 using NboAttrLog::In;
 
 namespace {
 
-constexpr std::uint64_t bit(std::size_t row) { return std::uint64_t{1} << row; }
+template <class Entries>
+void eraseRow(Entries& entries, std::size_t row) {
+  entries.erase(entries.lower_bound({row, {}}), entries.lower_bound({row + 1, {}}));
+}
 
 /// A deletion is written as the negative of its attribute's identifier.
 AttributeId positive(AttributeId id) {
@@ -64,7 +76,7 @@ class FlowIn::Applied : public Change {
   FlowIn& flowIn_;
 };
 
-inline void FlowIn::set(std::size_t row, void* key, const void* value) {
+inline void FlowIn::set(std::size_t row, const void* key, const void* value) {
   const Applied applied(*this, row, key);
   rowAt(row).access->set(adapter_.entity(), key, value);
 }
@@ -74,7 +86,7 @@ void FlowIn::apply(AttributeId id, In& in) {
   if (applied_) throwInternalException("entity reactor is already active");
   const Ptr<Entity> held = adapter_.entity();  // an observer may let it go
   if (positive(id) > greatestSpecial)
-    applyRecord(placeOf(id), in, 0);
+    applyRecord(placeOf(id), in);
   else
     applySpecial(id, in);
 }
@@ -90,7 +102,7 @@ void FlowIn::applySpecial(AttributeId id, In& in) {
   if (id == textStart) return startText(in);
   if (id == textRest) return continueText(placeOf(in.nextint()).row, in);
   if (id == envelope || id == -envelope) return applyEnvelope(id, in);
-  applyRecord(placeOf(id), in, 0);
+  refuse(id);
 }
 
 inline FlowIn::Place FlowIn::placeOf(AttributeId id) const {
@@ -113,10 +125,10 @@ void FlowIn::refuse(AttributeId id) const {
 }
 
 FlowIn::Entry FlowIn::entryOf(std::size_t row, const void* key) const {
-  return {row, key ? encoded(*rowAt(row).access->key, key) : std::string()};
+  return {row, rowAt(row).keptKey(key)};
 }
 
-void FlowIn::applyRecord(Place place, In& in, std::uint32_t idAfter) {
+void FlowIn::applyRecord(Place place, In& in, std::uint32_t bytesFromId) {
   const Row& row = rowAt(place.row);
   const bool hasKey = row.isCollection || (row.isChild && !place.isDeleted);
   AnyValue key(hasKey ? row.access->key : nullptr, in);
@@ -126,7 +138,7 @@ void FlowIn::applyRecord(Place place, In& in, std::uint32_t idAfter) {
     requireEnd(in);
     applyDeletion(place.row, key.address());
   } else if (row.isChild) {
-    applyChild(place.row, key, in, idAfter);
+    applyChild(place.row, key, in, bytesFromId);
   } else if (row.isReference) {
     applyReference(place.row, key.address(), in);
   } else {
@@ -143,7 +155,6 @@ void FlowIn::applyDeletion(std::size_t row, void* key) {
   rowAt(row).access->del(adapter_.entity(), key);
 }
 
-// What refers to an entity that isn't here is empty until it arrives.
 void FlowIn::applyReference(std::size_t row, void* key, In& in) {
   const EntityId id = in.nextU64();
   requireEnd(in);
@@ -157,35 +168,33 @@ void FlowIn::applyReference(std::size_t row, void* key, In& in) {
   set(row, key, entity);
 }
 
+// Each time from the start: an observer may have changed others.
 void FlowIn::entityArrived(EntityId id) {
   const Ptr<Entity> held = adapter_.entity();
-  for (auto next = unresolved_.begin(); next != unresolved_.end() && adapter_.entity();) {
-    const auto waiting = next++;
+  while (adapter_.entity()) {
     const StreamAdapter* referred = adapter_.session().adapterOf(id);
-    if (waiting->second != id || !referred) continue;
-    const std::size_t row = waiting->first.first;
-    const std::string key = waiting->first.second;
+    const auto waiting =
+        std::ranges::find(unresolved_, id, [](const auto& each) { return each.second; });
+    if (!referred || waiting == unresolved_.end()) return;
+    const auto [row, key] = waiting->first;
     unresolved_.erase(waiting);
     Entity* entity = entityOf(*referred, rowAt(row));
-    if (rowAt(row).isCollection)
-      withDecoded(*rowAt(row).access->key, key, [&](void* decoded) { set(row, decoded, entity); });
-    else
-      set(row, nullptr, entity);
-    next = unresolved_.begin();  // an observer may have changed others
+    rowAt(row).withKey(key, [&, at = row](const void* decoded) { set(at, decoded, entity); });
   }
 }
 
-// A child that was created with other arguments is in the way.
-void FlowIn::applyChild(std::size_t row, AnyValue& key, In& in, std::uint32_t idAfter) {
+// A child that was created with other arguments is in the way. `bytesFromId` is how much there is
+// from the new child's identifier on, or 0 if that comes next and last.
+void FlowIn::applyChild(std::size_t row, AnyValue& key, In& in, std::uint32_t bytesFromId) {
   const AttributeAccess& access = *rowAt(row).access;
   AnyValue further(access.further, in);
-  if (idAfter > 0) {
-    if (in.readableBytes() < idAfter)
+  if (bytesFromId > 0) {
+    if (in.readableBytes() < bytesFromId)
       throwRangeException("the envelope's offset of the identifier lies before the end of the key");
-    in.nextBytes(in.readableBytes() - idAfter);
+    in.nextBytes(in.readableBytes() - bytesFromId);
   }
   const EntityId id = in.nextU64();
-  if (idAfter == 0) requireEnd(in);
+  if (bytesFromId == 0) requireEnd(in);
   Entity* owner = adapter_.entity();
   const auto child = [&] {
     return static_cast<Entity*>(const_cast<void*>(access.get(owner, key.address())));
@@ -200,27 +209,29 @@ void FlowIn::applyChild(std::size_t row, AnyValue& key, In& in, std::uint32_t id
     access.del(owner, key.address());
     access.set(owner, key.address(), further.address());
   }
-  if (!applied.isBound) bindChild(child());
+  if (!applied.isHeard) bindChild(child());
 }
 
 void FlowIn::bindChild(Entity* child) {
   if (!child) return;
-  applied_->isBound = true;
+  applied_->isHeard = true;
   adapter_.session().entityIdIs(*child, applied_->child, adapter_.rights());
 }
 
-// The first change of a value is the record's. A child that is in the way goes before that.
-bool FlowIn::isApplyingOther(std::size_t row, const void* key) {
+// An observer may be told of a key that equals the record's. A child that is in the way goes before
+// the new one is heard of.
+bool FlowIn::isApplyingSame(std::size_t row, const void* key) {
   const Row& its = rowAt(row);
-  if (!applied_ || applied_->row != row ||
-      (applied_->child ? applied_->isBound : applied_->isHeard) ||
+  if (!applied_ || applied_->row != row || applied_->isHeard ||
       (key && !isSameKey(*its.access->key, key, applied_->key))) {
     if (!unresolved_.empty()) unresolved_.erase(entryOf(row, key));
     if (unlisted_ & bit(row)) newer_.insert(entryOf(row, key));
     return false;
   }
-  applied_->isHeard = true;
-  if (applied_->child) bindChild(static_cast<Entity*>(const_cast<void*>(adapter_.get(its, key))));
+  if (applied_->child)
+    bindChild(static_cast<Entity*>(const_cast<void*>(adapter_.get(its, key))));
+  else
+    applied_->isHeard = true;
   return true;
 }
 
@@ -240,7 +251,7 @@ bool FlowIn::isOvertaken(std::size_t row, const void* key) {
 
 void FlowIn::listEnds(std::size_t row) {
   unlisted_ &= ~bit(row);
-  newer_.erase(newer_.lower_bound({row, {}}), newer_.lower_bound({row + 1, {}}));
+  eraseRow(newer_, row);
 }
 
 // The lengths are those of the envelope's head, from its start on, and of what lies before the
@@ -272,9 +283,8 @@ void FlowIn::startText(In& in) {
   const auto [row, isDeleted] = placeOf(in.nextint());
   const Row& its = rowAt(row);
   if (isDeleted || !its.isText) throwRangeException("pieces of what is no text");
-  std::string key;
-  if (its.isCollection) key = encoded(*its.access->key, AnyValue(its.access->key, in).address());
-  text_ = {row, std::move(key), in.nextU32(), {}};
+  AnyValue key(its.isCollection ? its.access->key : nullptr, in);
+  text_ = {row, its.keptKey(key.address()), in.nextU32(), {}};
   continueText(row, in);
 }
 
@@ -294,13 +304,9 @@ void FlowIn::continueText(std::size_t row, In& in) {
 void FlowIn::endText() {
   const Text text = *std::exchange(text_, std::nullopt);
   const String value(text.arrived);
-  const auto apply = [&](void* key) {
+  rowAt(text.row).withKey(text.key, [&](const void* key) {
     if (!isOvertaken(text.row, key)) set(text.row, key, &value);
-  };
-  if (rowAt(text.row).isCollection)
-    withDecoded(*rowAt(text.row).access->key, text.key, apply);
-  else
-    apply(nullptr);
+  });
 }
 
 void FlowIn::applyTransaction(std::size_t row, Transaction type) {
@@ -327,7 +333,7 @@ void FlowIn::markEntries(std::size_t row) {
     entry->kivMarkedForDeletionIs(true);
     open_ |= bit(row);
   }
-  unresolved_.erase(unresolved_.lower_bound({row, {}}), unresolved_.lower_bound({row + 1, {}}));
+  eraseRow(unresolved_, row);
 }
 
 void FlowIn::unmark(std::size_t row, const void* key) {

@@ -8,7 +8,6 @@
 #include <utility>
 
 #include "Kiv/StreamAdapter.h"
-#include "Kiv/log/AnyValue.h"
 
 namespace Kiv::log {
 
@@ -18,14 +17,15 @@ class FlowIn {
  public:
   explicit FlowIn(StreamAdapter& adapter) : adapter_(adapter) {}
 
-  /// Applies a record of the peer: all of it or, if it raises an exception, nothing.
+  /// Applies a record of the peer: all of it, or nothing if that raises an exception. One that an
+  /// observer raises comes through, too: then the change stays.
   void apply(AttributeId id, NboAttrLog::In& in);
   /// Whether a change is the one that a record makes, which the peer knows. Every other change is a
   /// local one, also if an observer makes it meanwhile, to the same value.
   bool isApplying(std::size_t row, const void* key) {
-    if (applied_ && !applied_->isHeard && applied_->key == key && applied_->row == row)
-      if (!applied_->child) return applied_->isHeard = true;
-    return isApplyingOther(row, key);
+    const bool isItsOwnKey = applied_ && applied_->key == key && applied_->row == row;
+    if (isItsOwnKey && !applied_->isHeard && !applied_->child) return applied_->isHeard = true;
+    return isApplyingSame(row, key);
   }
   /// The peer goes on to list all of the entity. Only where this end changes it too is that of
   /// note.
@@ -42,7 +42,6 @@ class FlowIn {
     const void* key;
     NboAttrLog::EntityId child = 0;  // that it announces
     bool isHeard = false;
-    bool isBound = false;
   };
   class Applied;
   struct Text {
@@ -57,8 +56,8 @@ class FlowIn {
   };
   using Entry = std::pair<std::size_t, std::string>;  // attribute and key
 
-  const Row& rowAt(std::size_t row) const noexcept { return adapter_.layout().rows()[row]; }
-  bool isApplyingOther(std::size_t row, const void* key);
+  const Row& rowAt(std::size_t row) const noexcept { return adapter_.rowAt(row); }
+  bool isApplyingSame(std::size_t row, const void* key);
   Place placeOf(AttributeId id) const;
   [[noreturn]] void refuseAll() const;
   [[noreturn]] void refuse(AttributeId id) const;
@@ -66,11 +65,11 @@ class FlowIn {
 
   void applySpecial(AttributeId id, NboAttrLog::In& in);
   void applyReference(std::size_t row, void* key, NboAttrLog::In& in);
-  void applyChild(std::size_t row, AnyValue& key, NboAttrLog::In& in, std::uint32_t idAfter);
+  void applyChild(std::size_t row, AnyValue& key, NboAttrLog::In& in, std::uint32_t bytesFromId);
   void applyDeletion(std::size_t row, void* key);
-  void applyRecord(Place place, NboAttrLog::In& in, std::uint32_t idAfter);
+  void applyRecord(Place place, NboAttrLog::In& in, std::uint32_t bytesFromId = 0);
   void applyEnvelope(AttributeId id, NboAttrLog::In& in);
-  void set(std::size_t row, void* key, const void* value);
+  void set(std::size_t row, const void* key, const void* value);
   void bindChild(Entity* child);
 
   void startText(NboAttrLog::In& in);

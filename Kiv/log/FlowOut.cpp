@@ -4,7 +4,6 @@
 #include <bit>
 #include <utility>
 
-#include "Kiv/log/AnyValue.h"
 #include "Kiv/log/Session.h"
 
 namespace Kiv::log {
@@ -12,27 +11,25 @@ namespace Kiv::log {
 // 1. A value is read when it is sent. So it is enough to mark what has changed, however often.
 //
 // 2. A mark goes when the record is written. What can't be written yet, since it refers to an
-// entity that the peer doesn't know, the session sends later.
+// entity that the peer doesn't know yet, References sends later.
 //
 // 3. A collection that the peer has to get whole goes out between two markers; the peer then
 // deletes what it wasn't sent. Where a pass stops, the next one goes on at the bookmark, or behind
 // the place of its entry: that is right also when the collection has changed, since its order
-// depends on the keys alone. An entry behind which the pass is already has been sent as a change.
+// depends on the keys alone. What is added where the pass has been already goes out as a change.
 //
 // 4. Keys that come and go would pile up as long as the peer doesn't read. So beyond a number of
 // marks, it gets the collection whole again. Not a peer that may change it: the markers would undo
 // what it has on its way.
 //
 // 5. Of one entity at most one text is on its way in pieces. It is sent to its end, then again if
-// it has changed.
+// it has changed, unless something short has taken its place.
 
 using NboAttrLog::OutRecord;
 
 namespace {
 
 constexpr std::size_t mostMarks = 10'000;  // besides one for each entry
-
-constexpr std::uint64_t bit(std::size_t row) { return std::uint64_t{1} << row; }
 
 const String& textAt(const void* value) { return *static_cast<const String*>(value); }
 
@@ -57,13 +54,13 @@ FlowOut::FlowOut(StreamAdapter& adapter, std::shared_ptr<void> untilSent)
 }
 
 void FlowOut::mark(std::size_t row, const void* key) {
-  const Row& its = adapter_.layout().rows()[row];
+  const Row& its = adapter_.rowAt(row);
   if (!its.isCollection) {
     values_ |= bit(row);
     return;
   }
   auto& marked = keys_[row];
-  marked.insert(encoded(*its.access->key, key));
+  marked.insert(its.keptKey(key));
   const std::size_t entries = its.access->collection->count(adapter_.entity());
   if (adapter_.rights().isWritableByPeer || marked.size() <= entries + mostMarks) return;
   keys_.erase(row);
@@ -76,7 +73,7 @@ void FlowOut::unmark(std::size_t row, const void* key) {
   if (keys_.empty()) return;
   const auto marked = keys_.find(row);
   if (marked == keys_.end()) return;
-  marked->second.erase(encoded(*adapter_.layout().rows()[row].access->key, key));
+  marked->second.erase(adapter_.rowAt(row).keptKey(key));
   if (marked->second.empty()) keys_.erase(marked);
 }
 
@@ -100,13 +97,13 @@ bool FlowOut::sendRow(std::size_t row) {
 }
 
 bool FlowOut::sendCollection(std::size_t row) {
-  const CollectionAccess& entries = *adapter_.layout().rows()[row].access->collection;
-  const ValueOps& keys = *adapter_.layout().rows()[row].access->key;
+  const Row& its = adapter_.rowAt(row);
+  const CollectionAccess& entries = *its.access->collection;
   const Entity* owner = adapter_.entity();
   if (!hasRoom()) return false;
   PtrInterface* entry = nullptr;
   if (const auto bookmark = std::exchange(bookmark_, std::nullopt)) {
-    withDecoded(keys, *bookmark, [&](const void* key) { entry = entries.from(owner, key); });
+    its.withKey(*bookmark, [&](const void* key) { entry = entries.from(owner, key); });
   } else {
     sendTransaction(row, Transaction::begin);
     entry = entries.from(owner, nullptr);
@@ -114,7 +111,7 @@ bool FlowOut::sendCollection(std::size_t row) {
   for (; entry; entry = entries.behind(owner, entries.keyOf(entry))) {
     const void* key = entries.keyOf(entry);
     if (!sendEntry(row, key)) {
-      bookmark_ = encoded(keys, key);
+      bookmark_ = its.keptKey(key);
       return false;
     }
     unmark(row, key);
@@ -127,10 +124,10 @@ bool FlowOut::sendCollection(std::size_t row) {
 bool FlowOut::sendMarkedKeys(std::size_t row) {
   const auto marked = keys_.find(row);
   if (marked == keys_.end()) return true;
-  const ValueOps& keys = *adapter_.layout().rows()[row].access->key;
+  const Row& its = adapter_.rowAt(row);
   for (auto key = marked->second.begin(); key != marked->second.end();) {
     bool isSent = false;
-    withDecoded(keys, *key, [&](const void* decoded) { isSent = sendEntry(row, decoded); });
+    its.withKey(*key, [&](const void* decoded) { isSent = sendEntry(row, decoded); });
     if (!isSent) return false;
     key = marked->second.erase(key);
   }
@@ -141,7 +138,7 @@ bool FlowOut::sendMarkedKeys(std::size_t row) {
 // With the key, of a collection; without, the single value.
 bool FlowOut::sendEntry(std::size_t row, const void* key) {
   if (!hasRoom()) return false;
-  const Row& its = adapter_.layout().rows()[row];
+  const Row& its = adapter_.rowAt(row);
   if (isInPieces(adapter_, its, key)) return sendText(row, key, textAt(adapter_.get(its, key)));
   if (text_ && text_->row == row) text_.reset();
   adapter_.write(row, key);
@@ -149,8 +146,7 @@ bool FlowOut::sendEntry(std::size_t row, const void* key) {
 }
 
 bool FlowOut::sendText(std::size_t row, const void* key, const String& current) {
-  const std::string itsKey =
-      key ? encoded(*adapter_.layout().rows()[row].access->key, key) : std::string();
+  const std::string itsKey = adapter_.rowAt(row).keptKey(key);
   if (text_ && (text_->row != row || text_->key != itsKey)) text_.reset();
   for (;;) {
     if (!text_) text_ = {row, itsKey, current, 0};
@@ -161,7 +157,7 @@ bool FlowOut::sendText(std::size_t row, const void* key, const String& current) 
 }
 
 void FlowOut::sendPiece(const void* key) {
-  const Row& row = adapter_.layout().rows()[text_->row];
+  const Row& row = adapter_.rowAt(text_->row);
   const Ptr<NboAttrLog::Out>& out = adapter_.session().out();
   OutRecord record(*out, adapter_.id(), text_->sent == 0 ? textStart : textRest);
   out << row.id();
@@ -178,7 +174,7 @@ void FlowOut::sendPiece(const void* key) {
 void FlowOut::sendTransaction(std::size_t row, Transaction type) {
   const Ptr<NboAttrLog::Out>& out = adapter_.session().out();
   OutRecord record(*out, adapter_.id(), transaction);
-  out << adapter_.layout().rows()[row].id() << static_cast<std::uint8_t>(type);
+  out << adapter_.rowAt(row).id() << static_cast<std::uint8_t>(type);
   record.end();
 }
 

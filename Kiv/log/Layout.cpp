@@ -9,12 +9,6 @@ namespace Kiv::log {
 
 namespace {
 
-/// A type's own attributes: its record begins with those of its base, the accesses don't.
-std::span<const KivAttr> ownAttributes(const KivType& type) {
-  const std::size_t inherited = type.base ? type.base->attributeCount : 0;
-  return {type.attributes + inherited, type.attributeCount - inherited};
-}
-
 const AttributeAccess& accessAt(const KivType& type, std::size_t place) {
   return static_cast<const KivClass&>(type).access[place];
 }
@@ -32,7 +26,7 @@ Layout::Layout(const KivType& type) { addLevel(type); }
 
 void Layout::addLevel(const KivType& type) {
   if (type.base) addLevel(*type.base);
-  const std::span<const KivAttr> attributes = ownAttributes(type);
+  const std::span<const KivAttr> attributes = type.ownAttributes();
   for (std::size_t i = 0; i < attributes.size(); ++i) {
     const KivAttr& attribute = attributes[i];
     const auto has = [&](std::uintptr_t flag) { return (attribute.flags & flag) != 0; };
@@ -51,7 +45,7 @@ void Layout::addLevel(const KivType& type) {
 
 const AttributeAccess* accessOf(const KivType& type, std::string_view attribute) {
   for (const KivType* level = &type; level->base; level = level->base) {
-    const std::span<const KivAttr> attributes = ownAttributes(*level);
+    const std::span<const KivAttr> attributes = level->ownAttributes();
     for (std::size_t i = 0; i < attributes.size(); ++i)
       if (attributes[i].name == attribute) return &accessAt(*level, i);
   }

@@ -2,9 +2,11 @@
 
 #include <cstdint>
 #include <span>
+#include <string>
 #include <vector>
 
 #include "Kiv/AttributeAccess.h"
+#include "Kiv/log/AnyValue.h"
 
 namespace Kiv::log {
 
@@ -18,13 +20,29 @@ struct Row {
   bool isText;       // which travels in pieces if it is long
 
   AttributeId id() const noexcept { return static_cast<AttributeId>(attribute->id); }
+
+  /// How the key of an entry is kept. A single value has null for a key, and an empty text.
+  std::string keptKey(const void* key) const {
+    return key ? encoded(*access->key, key) : std::string();
+  }
+  /// Calls `use` with the address of the key that was kept.
+  template <class Use>
+  void withKey(const std::string& kept, const Use& use) const {
+    if (isCollection)
+      withDecoded(*access->key, kept, use);
+    else
+      use(nullptr);
+  }
 };
+
+/// The bit of a row in the words that mark some of them.
+constexpr std::uint64_t bit(std::size_t row) noexcept { return std::uint64_t{1} << row; }
 
 /// The attributes of a type that travel, with those of its bases: in ascending order of their
 /// identifiers, which is that in which they are sent.
 class Layout {
  public:
-  /// As many have room in the words that mark them.
+  /// As many have a bit().
   static constexpr std::size_t mostRows = 64;
   static constexpr std::size_t none = mostRows;
 

@@ -4,7 +4,6 @@
 
 #include "Kiv/Trace.h"
 #include "Kiv/allocate.h"
-#include "Kiv/log/AnyValue.h"
 #include "Kiv/log/FlowIn.h"
 #include "Kiv/text.h"
 
@@ -34,10 +33,10 @@ void Session::requireVersion(NboAttrLog::In& in) {
                              valueToStrep(found), valueToStrep(version)));
 }
 
-void Session::report(const char* what, const char* error) {
+void Session::report(unsigned level, const String& peer, const char* what, const char* error) {
   static const TraceHandle handle("AttributeLog", true);
-  if (const auto line = TraceHelper::createIfEnabled(handle, 0)) {
-    line->stream() << connection_.peerName() << ": " << what << ": " << error;
+  if (const auto line = TraceHelper::createIfEnabled(handle, level)) {
+    line->stream() << peer << ": " << what << ": " << error;
     line->trace("Session", __LINE__, "report");
   }
 }
@@ -85,94 +84,33 @@ void Session::entityIdIs(Entity& entity, EntityId id, Rights rights) {
 void Session::adapterIs(const Ptr<StreamAdapter>& adapter) {
   adapters_[adapter->id()] = adapter;
   adapterOfEntity_[{adapter->entity(), adapter->rights().tree}] = adapter.get();
-  referencesAreDue(adapter->entity());
+  references_.areDueTo(adapter->entity());
 }
 
 void Session::adapterDel(StreamAdapter& adapter) {
   adapterOfEntity_.erase({adapter.entity(), adapter.rights().tree});
-  referencesAreDue(adapter.entity());
-  for (auto next = references_.lower_bound({adapter.id(), 0, {}});
-       next != references_.end() && next->first.adapter == adapter.id();
-       next = references_.erase(next))
-    referencesTo_.erase({next->second, next->first});
+  references_.areDueTo(adapter.entity());
+  references_.forget(adapter);
   latest_ = nullptr;
   adapters_.erase(adapter.id());
-}
-
-void Session::referencesAreDue(const Entity* entity) {
-  for (auto next = referencesTo_.lower_bound({entity, {}});
-       next != referencesTo_.end() && next->first == entity; next = referencesTo_.erase(next)) {
-    due_.push_back(*next);
-    references_.erase(next->second);
-    out();  // sooner or later there is room
-  }
-}
-
-// That of the entity itself or, until the peer knows it, of the nearest one above it.
-const StreamAdapter* Session::nearestAdapter(const Entity* entity, EntityId tree) const {
-  const StreamAdapter* nearest = nullptr;
-  for (; entity && !nearest; entity = entity->parent().get()) nearest = adapterOf(entity, tree);
-  return nearest;
-}
-
-// A tree's own entities come first. What a peer may change isn't sent again when its entity leaves
-// the trees: the peer may have answered to that already.
-std::optional<EntityId> Session::refer(const StreamAdapter& adapter, std::size_t row,
-                                       std::string key, const Entity* entity) {
-  const Reference reference{adapter.id(), row, std::move(key)};
-  if (const auto old = references_.find(reference); old != references_.end()) {
-    referencesTo_.erase({old->second, reference});
-    references_.erase(old);
-  }
-  if (!entity) return 0;
-  const StreamAdapter* nearest = nearestAdapter(entity, adapter.rights().tree);
-  if (!nearest) nearest = nearestAdapter(entity, 0);
-  const bool isKnown = nearest && nearest->entity() == entity;
-  if (!isKnown || !adapter.rights().isWritableByPeer) {
-    references_.emplace(reference, entity);
-    referencesTo_.emplace(entity, reference);
-  }
-  if (isKnown) return nearest->id();
-  if (!nearest) return 0;
-  postponed_.emplace_back(entity, reference);
-  return std::nullopt;
 }
 
 void Session::waitFor(EntityId id, const StreamAdapter& adapter) {
   awaited_[id].insert(adapter.id());
 }
 
-// They go before what else is new, so that a peer that is in step has them.
-bool Session::sendDueReferences() {
-  while (!due_.empty() && connection_.hasRoomForPass()) {
-    const auto [entity, reference] = std::move(due_.back());
-    due_.pop_back();
-    StreamAdapter* const adapter = adapterOf(reference.adapter);
-    if (!adapter) continue;
-    const std::size_t place = reference.row;
-    const Row& row = adapter->layout().rows()[place];
-    const auto send = [&, referred = entity](const void* key) {
-      if (adapter->get(row, key) == referred) adapter->write(place, key);
-    };
-    if (row.isCollection)
-      withDecoded(*row.access->key, reference.key, send);
-    else
-      send(nullptr);
-  }
-  return connection_.hasRoomForPass();
-}
-
 // No error ends more than its own record. An observer's error comes through here too, after its
 // change was stored.
 template <class Apply>
-bool Session::isApplied(const Apply& apply) {
+bool Session::applyOrReport(const Apply& apply) {
   try {
     apply();
     return true;
   } catch (const std::exception& error) {
-    report("a record was refused", error.what());
+    report(0, connection_.peerName(), "a record was refused", error.what());
   } catch (...) {
-    report("a record was refused", "an observer raised something that is no std::exception");
+    report(0, connection_.peerName(), "a record was refused",
+           "an observer raised something that is no std::exception");
   }
   return false;
 }
@@ -186,7 +124,7 @@ void Session::resolveArrived() {
     for (const EntityId each : adapters) {
       const Ptr<StreamAdapter> adapter = adapterOf(each);
       // Each reference is tried once: after an error, this goes on with the next.
-      while (adapter && !isApplied([&] { adapter->flowIn().entityArrived(id); })) {
+      while (adapter && !applyOrReport([&] { adapter->flowIn().entityArrived(id); })) {
       }
     }
   }
@@ -199,7 +137,7 @@ void Session::refuse(const NboAttrLog::Header& header) {
 
 void Session::onRecord(const NboAttrLog::Header& header, NboAttrLog::In& in) {
   if (!isUnderstood_) return;
-  isApplied([&] {
+  applyOrReport([&] {
     if (header.entity <= createdEntity)
       onControl(header, in);
     else if (const Ptr<StreamAdapter> adapter = adapterOf(header.entity))
@@ -211,7 +149,8 @@ void Session::onRecord(const NboAttrLog::Header& header, NboAttrLog::In& in) {
 }
 
 void Session::onEnd(const String& reason) {
-  if (!reason.empty()) report("the connection has ended", reason.characters());
+  if (!reason.empty())
+    report(0, connection_.peerName(), "the connection has ended", reason.characters());
   onLost();
 }
 
@@ -221,23 +160,17 @@ void Session::schedule(StreamAdapter& adapter, bool isWhole) {
 }
 
 // What is new and what has changed are served first in turn: neither keeps the other waiting.
+// References that are due go before both, so that a peer that is in step has them.
 void Session::onRoom() {
-  sendDueReferences();
+  references_.sendDue();
   isChangedFirst_ = !isChangedFirst_;
   runPasses(isChangedFirst_ ? changed_ : whole_);
   runPasses(isChangedFirst_ ? whole_ : changed_);
-  if (changed_.empty() && whole_.empty() && !postponed_.empty()) sendPostponedReferences();
-}
-
-// What was about to come may have left its tree before.
-void Session::sendPostponedReferences() {
-  for (const auto& each : std::exchange(postponed_, {}))
-    if (!adapterOf(each.first)) due_.push_back(each);
-  sendDueReferences();
+  if (changed_.empty() && whole_.empty()) references_.sendPostponed();
 }
 
 void Session::runPasses(Queue& queue) {
-  while (!queue.empty() && sendDueReferences()) {
+  while (!queue.empty() && references_.sendDue()) {
     const Ptr<StreamAdapter> adapter = queue.front();
     if (!adapter->pass()) return;
     queue.pop_front();

@@ -3,15 +3,14 @@
 #include <deque>
 #include <map>
 #include <memory>
-#include <optional>
 #include <set>
-#include <string>
 #include <unordered_map>
 #include <utility>
 #include <vector>
 
 #include "Kiv/NboAttrLog/Connection.h"
 #include "Kiv/StreamAdapter.h"
+#include "Kiv/log/References.h"
 
 namespace Kiv::log {
 
@@ -28,7 +27,7 @@ class Session : private NboAttrLog::Connection::User {
   const Ptr<NboAttrLog::Out>& out() noexcept { return connection_.out(); }
   /// Whether the peer has been sent all that it should know.
   bool isSent() const noexcept {
-    return connection_.isSent() && changed_.empty() && whole_.empty() && due_.empty();
+    return connection_.isSent() && changed_.empty() && whole_.empty() && references_.isSent();
   }
 
   /// Null for what the peer doesn't know. An entity has an adapter in each tree that the peer has
@@ -48,13 +47,13 @@ class Session : private NboAttrLog::Connection::User {
   /// Lets the adapter's passes run as long as it has something to send.
   void schedule(StreamAdapter& adapter, bool isWhole);
 
-  /// By which identifier an attribute of the adapter refers to an entity, or null: 0 if the peer
-  /// doesn't get that, and none as long as it is about to. The attribute is sent again when this
-  /// changes.
-  std::optional<EntityId> refer(const StreamAdapter& adapter, std::size_t row, std::string key,
-                                const Entity* entity);
+  References& references() noexcept { return references_; }
   /// Tells the adapter once the peer has announced the entity with this identifier.
   void waitFor(EntityId id, const StreamAdapter& adapter);
+
+  /// Traces what has gone wrong with a peer, or with the path at which one is expected. Level 0 is
+  /// on from the start.
+  static void report(unsigned level, const String& peer, const char* what, const char* error);
 
  protected:
   Session(Pelto::EventLoop& loop, int socket, std::size_t bufferSize, Side side);
@@ -80,12 +79,6 @@ class Session : private NboAttrLog::Connection::User {
   virtual void onLost() = 0;
 
  private:
-  struct Reference {
-    EntityId adapter;
-    std::size_t row;
-    std::string key;
-    friend auto operator<=>(const Reference&, const Reference&) = default;
-  };
   using Queue = std::deque<Ptr<StreamAdapter>>;
 
   void onRecord(const NboAttrLog::Header& header, NboAttrLog::In& in) override;
@@ -93,16 +86,11 @@ class Session : private NboAttrLog::Connection::User {
   void onEnd(const String& reason) override;
   StreamAdapter* findAdapter(EntityId id) const noexcept;
   [[noreturn]] static void refuse(const NboAttrLog::Header& header);
-  void report(const char* what, const char* error);
   void runPasses(Queue& queue);
   void adapterIs(const Ptr<StreamAdapter>& adapter);
-  const StreamAdapter* nearestAdapter(const Entity* entity, EntityId tree) const;
-  void referencesAreDue(const Entity* entity);
-  bool sendDueReferences();
-  void sendPostponedReferences();
   void resolveArrived();
   template <class Apply>
-  bool isApplied(const Apply& apply);
+  bool applyOrReport(const Apply& apply);
 
   const Side side_;
   EntityId newestId_;
@@ -115,13 +103,9 @@ class Session : private NboAttrLog::Connection::User {
   Queue whole_;
   bool isChangedFirst_ = true;
 
-  using ReferenceTo = std::pair<const Entity*, Reference>;
-  std::map<Reference, const Entity*> references_;  // that may have to be sent again
-  std::set<ReferenceTo> referencesTo_;             // the same ones
-  std::vector<ReferenceTo> postponed_;             // until their entity comes
-  std::vector<ReferenceTo> due_;
-  std::unordered_map<EntityId, std::set<EntityId>> awaited_;
-  std::vector<EntityId> arrived_;
+  References references_{*this};
+  std::unordered_map<EntityId, std::set<EntityId>> awaited_;  // and the adapters that wait for them
+  std::vector<EntityId> arrived_;                             // of the awaited ones
 
   NboAttrLog::Connection connection_;
 };

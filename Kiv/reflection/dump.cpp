@@ -11,10 +11,6 @@ namespace {
 
 using Object = Ptr<const GenericIf>;
 
-std::span<const KivAttr> attributesOf(const KivType& type) {
-  return {type.attributes, type.attributeCount};
-}
-
 class Dump {
  public:
   /// Goes on behind the object's own line, with its attributes on lines of their own.
@@ -25,7 +21,7 @@ class Dump {
     const std::size_t common = type.isEntity() ? kivTypeOf<Entity>().attributeCount : 0;
     if (common > 0) name(valueOf<Name>(*object->get("name")));
     indentation_ += 2;
-    for (const KivAttr& attribute : attributesOf(type).subspan(common))
+    for (const KivAttr& attribute : type.allAttributes().subspan(common))
       if (isPrinted(attribute, type)) this->attribute(object, attribute);
     indentation_ -= 2;
   }
@@ -63,7 +59,7 @@ class Dump {
       object(value);
     else if (value->type().isEntity())
       text_.append(value->type().name).append(" ").append(value->strRep().view());
-    else if (std::ranges::any_of(attributesOf(value->type()), isCollection))
+    else if (std::ranges::any_of(value->type().allAttributes(), isCollection))
       object(value);
     else
       text_ += value->strRep().view();

@@ -9,12 +9,11 @@ using Op = GenericAttributeOp;
 
 namespace {
 
-/// Null if another level of inheritance declares the attribute. The record begins with the base's
-/// attributes, the table of accesses with the type's own.
+/// Null if another level of inheritance declares the attribute.
 const AttributeAccess* accessOf(const KivClass& type, const KivAttr& attribute) {
-  const std::size_t inherited = type.base ? type.base->attributeCount : 0;
-  for (std::size_t i = inherited; i < type.attributeCount; ++i)
-    if (type.attributes[i].id == attribute.id) return &type.access[i - inherited];
+  const std::span<const KivAttr> attributes = type.ownAttributes();
+  for (std::size_t i = 0; i < attributes.size(); ++i)
+    if (attributes[i].id == attribute.id) return &type.access[i];
   return nullptr;
 }
 

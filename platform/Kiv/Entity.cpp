@@ -1,7 +1,6 @@
 #include "Kiv/Entity.h"
 
 #include <ostream>
-#include <span>
 #include <utility>
 
 #include "Kiv/GenericIf.h"
@@ -28,8 +27,7 @@ void Entity::parentIs(const Ptr<Entity>& parent) {
 
 String Entity::parentAttrName() const {
   if (!parent_ || !parent_->fwkType()) return {};
-  const KivType& type = *parent_->fwkType();
-  for (const KivAttr& attribute : std::span(type.attributes, type.attributeCount))
+  for (const KivAttr& attribute : parent_->fwkType()->allAttributes())
     if (attribute.id == parentAttrId_) return attribute.name;
   return {};
 }
@@ -42,8 +40,7 @@ String keyOf(const Entity& entity) {
   const KivType* type = entity.fwkType();
   const KivArgument* key = type ? type->constructorArguments : nullptr;
   if (!key || key->name == std::string_view("name")) return entity.name();
-  const KivAttr* attribute = type->attributes;
-  while (attribute->name != std::string_view(key->name)) ++attribute;
+  const KivAttr* attribute = type->attribute(key->name);
   Ptr<GenericIf> value;
   for (bool notMine = true; notMine; type = type->base) {  // until the level that declares it
     notMine = false;

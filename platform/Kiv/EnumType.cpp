@@ -1,7 +1,6 @@
 #include "Kiv/EnumType.h"
 
 #include <ostream>
-#include <span>
 
 #include "Kiv/GenericIfImpl.h"
 #include "Kiv/text.h"
@@ -10,12 +9,8 @@ namespace Kiv {
 
 namespace {
 
-std::span<const KivAttr> enumerators(const KivType& type) {
-  return {type.attributes, type.attributeCount};
-}
-
 const KivAttr* find(unsigned int value, const KivType& type) {
-  for (const KivAttr& enumerator : enumerators(type))
+  for (const KivAttr& enumerator : type.allAttributes())
     if (static_cast<unsigned int>(enumerator.id) == value) return &enumerator;
   return nullptr;
 }
@@ -32,8 +27,8 @@ unsigned int Enum::instance(unsigned int value, const KivType& type) {
 }
 
 unsigned int Enum::instance(const String& name, const KivType& type) {
-  for (const KivAttr& enumerator : enumerators(type))
-    if (enumerator.name == name.view()) return static_cast<unsigned int>(enumerator.id);
+  if (const KivAttr* enumerator = type.attribute(name.view()))
+    return static_cast<unsigned int>(enumerator->id);
   throwRangeException(format("%s: no enumerator is called \"%s\"", String(type.name), name));
 }
 

@@ -10,8 +10,7 @@ using Op = GenericAttributeOp;
 namespace {
 
 const KivAttr& attributeOf(const KivType& type, std::string_view name) {
-  for (const KivAttr& attribute : std::span(type.attributes, type.attributeCount))
-    if (attribute.name == name) return attribute;
+  if (const KivAttr* attribute = type.attribute(name)) return *attribute;
   throwInternalException(format("%s has no attribute \"%s\"", String(type.name), String(name)));
 }
 

@@ -62,8 +62,7 @@ Ptr<const GenericIf> unwrapArgument(const KivType& expected, const Ptr<const Gen
 
 /// Each argument of a constructor is an attribute of the same name, too.
 const KivType& typeOf(const KivType& constructed, const KivArgument& argument) {
-  for (const KivAttr& attribute : std::span(constructed.attributes, constructed.attributeCount))
-    if (std::string_view(attribute.name) == argument.name) return *attribute.type;
+  if (const KivAttr* attribute = constructed.attribute(argument.name)) return *attribute->type;
   throwInternalException(format("%s has no attribute for its constructor's argument %s",
                                 String(constructed.name), String(argument.name)));
 }

@@ -30,6 +30,12 @@ const KivType* typeNode(std::string_view name) {
 
 std::span<const KivType* const> typeNodes() { return registry(); }
 
+const KivAttr* KivType::attribute(std::string_view attributeName) const noexcept {
+  for (const KivAttr& each : allAttributes())
+    if (each.name == attributeName) return &each;
+  return nullptr;
+}
+
 Ptr<GenericIf> KivType::genericIf(const void* value, bool isConst) const {
   return FromPtrInterface(this, value, isConst);
 }

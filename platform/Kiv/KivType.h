@@ -84,6 +84,14 @@ struct KivType {
   Ptr<PtrInterface> (*genericIfNotifiee)(GenericNotifieeConst* target) = nullptr;
 
   bool isEntity() const noexcept { return kind >> 16 == 0x82; }
+  /// Those of its bases too, which come first. An enumeration's are its enumerators.
+  std::span<const KivAttr> allAttributes() const noexcept { return {attributes, attributeCount}; }
+  /// Without those of its bases.
+  std::span<const KivAttr> ownAttributes() const noexcept {
+    return allAttributes().subspan(base ? base->attributeCount : 0);
+  }
+  /// Null if none has this name.
+  const KivAttr* attribute(std::string_view attributeName) const noexcept;
   /// Whether it is this type or derives from it.
   bool is(const KivType& other) const noexcept {
     return this == &other || (base && base->is(other));

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <vector>
 
 #include "Kiv/NboAttrLog/Record.h"
 #include "Kiv/StreamAdapter.h"
@@ -41,19 +42,22 @@ inline std::string unsent(const Ptr<Out>& out) {
   return text;
 }
 
-inline const Write createHost = [](auto& to) {
-  to << 0u << top << "Test::Host"
-     << ""
-     << "a";
-};
+/// The answer to a request: the names of the types, an empty one, and the arguments.
+inline Write creation(std::uint32_t request, std::initializer_list<const char*> texts) {
+  return [request, texts = std::vector(texts)](auto& to) {
+    to << request << top;
+    for (const char* text : texts) to << text;
+  };
+}
+inline const Write createHost = creation(0, {"Test::Host", "", "a"});
 
 /// A process that has mounted a Host from such an owner.
 struct Mounting {
-  explicit Mounting(const Write& creation = createHost, std::uint32_t version = 1,
+  explicit Mounting(const Write& answer = createHost, std::uint32_t version = 1,
                     MountedRoots::Access access = readOnly)
       : root(mounted.mount("a", access)) {
     record(0, 1, [&](auto& to) { to << version; });
-    record(1, Kiv::log::creation, creation);
+    record(1, Kiv::log::creation, answer);
     host = dynamic_cast<Host*>(root.entity.get());
   }
 

@@ -16,6 +16,7 @@
 #include "Kiv/NboAttrLog/socket.h"
 #include "Kiv/OfferedRoots.h"
 #include "Kiv/Trace.h"
+#include "Kiv/allocate.h"
 #include "Kiv/reflection/dump.h"
 #include "types/Pattern.h"
 
@@ -41,6 +42,14 @@ bool becomes(Pelto::EventLoop& loop, const Condition& condition) {
     loop.dispatch(10);
   }
   return true;
+}
+
+template <class Observer>
+Kiv::Ptr<Observer> observe(const Kiv::Ptr<const Kiv::PtrInterface>& entity) {
+  const auto observer = Kiv::allocate<Observer>();
+  observer->notifierIs(entity);
+  observer->isRegisteredNotifieeIs(true);
+  return observer;
 }
 
 /// Two sockets that are connected. The second one is for somebody who closes it.

@@ -120,9 +120,7 @@ TEST_F(Received, anObserversErrorCostsNoEntry) {
     void onVniOfVlan(Bridging::VlanId) override { throw std::runtime_error("observer"); }
   };
   using Kiv::log::Transaction;
-  const auto observer = Kiv::allocate<Observer>();
-  observer->notifierIs(host);
-  observer->isRegisteredNotifieeIs(true);
+  const auto observer = observe<Observer>(host);
   const auto entry = [&](std::uint16_t vlan, unsigned vni) {
     record(vniOfVlan, [=](auto& to) { to << vlan << vni; });
   };
@@ -153,10 +151,8 @@ TEST_F(Received, anObserverMayLetAnEntityGoThatIsResynchronised) {
     for (const std::uint16_t vlan : {1, 2})
       mounting.record(4, load, [&](auto& to) { to << vlan << 0.5; });
     resynchronise(0, 2);
-    const auto observer = Kiv::allocate<Observer>();
+    const auto observer = observe<Observer>(mounting.host->card(IntfId("Ethernet1")));
     observer->host = mounting.host.get();
-    observer->notifierIs(mounting.host->card(IntfId("Ethernet1")));
-    observer->isRegisteredNotifieeIs(true);
     resynchronise(2, 0);
     EXPECT_EQ(mounting.host->card().count(), 0u);
     EXPECT_EQ(mounting.reports.text, "");
@@ -228,9 +224,7 @@ TEST_F(Received, anObserversErrorCostsNoReference) {
     void onLog() override { throw std::runtime_error("observer"); }
   };
   for (const char* key : {"a", "b"}) record(journal, [&](auto& to) { to << key << EntityId{8}; });
-  const auto observer = Kiv::allocate<Observer>();
-  observer->notifierIs(host);
-  observer->isRegisteredNotifieeIs(true);
+  const auto observer = observe<Observer>(host);
   record(itsLog, [](auto& to) { to << "x" << EntityId{8}; });
   EXPECT_EQ(host->journal().count(), 2u);
 }
@@ -246,10 +240,8 @@ TEST_F(Received, recordsAreAppliedOneByOne) {
     std::vector<std::uint64_t> seen;
     Mounting* test;
   };
-  const auto observer = Kiv::allocate<Observer>();
+  const auto observer = observe<Observer>(host);
   observer->test = this;
-  observer->notifierIs(host);
-  observer->isRegisteredNotifieeIs(true);
   record(changes, [](auto& to) { to << std::uint64_t{1}; });
   EXPECT_THAT(observer->seen, testing::ElementsAre(1, 2));
 }
@@ -302,46 +294,16 @@ struct Creation {
 };
 
 const Creation refusedCreations[] = {
-    {"a tree that wasn't asked for",
-     [](auto& to) {
-       to << 1u << top << "Test::Host"
-          << ""
-          << "a";
-     },
+    {"a tree that wasn't asked for", creation(1, {"Test::Host", "", "a"}),
      "no tree was asked for as number 1"},
-    {"an unknown type",
-     [](auto& to) {
-       to << 0u << top << "Test::Hose"
-          << ""
-          << "a";
-     },
+    {"an unknown type", creation(0, {"Test::Hose", "", "a"}),
      "the type 'Test::Hose' is unknown here"},
-    {"a type that isn't created",
-     [](auto& to) {
-       to << 0u << top << "Test::Device"
-          << "";
-     },
+    {"a type that isn't created", creation(0, {"Test::Device", ""}),
      "the type 'Test::Device' is unknown here"},
-    {"another base",
-     [](auto& to) {
-       to << 0u << top << "Test::Host"
-          << "Test::Device"
-          << "";
-     },
+    {"another base", creation(0, {"Test::Host", "Test::Device", ""}),
      "another version of 'Test::Host'"},
-    {"an argument too few",
-     [](auto& to) {
-       to << 0u << top << "Test::Host"
-          << "";
-     },
-     "expected 4"},
-    {"an argument too many",
-     [](auto& to) {
-       to << 0u << top << "Test::Host"
-          << ""
-          << "a"
-          << "b";
-     },
+    {"an argument too few", creation(0, {"Test::Host", ""}), "expected 4"},
+    {"an argument too many", creation(0, {"Test::Host", "", "a", "b"}),
      "more arguments than the constructor takes"},
 };
 

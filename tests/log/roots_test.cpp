@@ -1,6 +1,8 @@
+#include <gmock/gmock.h>
 #include <malloc.h>
 #include <sys/resource.h>
 
+#include <algorithm>
 #include <fstream>
 #include <stdexcept>
 
@@ -167,6 +169,20 @@ TEST_F(Roots, areOfferedAtAPathThatIsFree) {
   EXPECT_NO_THROW(OfferedRoots(loop, other));
 }
 
+TEST(RootsOfNobody, areMissedAloudIfAsked) {
+  const Path path;
+  Pelto::EventLoop loop;
+  const Reports reports;
+  for (const std::uint32_t levels : {0b11, 0b01}) {
+    Kiv::traceLevelsIs("AttributeLog", levels);
+    const MountedRoots mounted(loop, path);
+  }
+  const std::string socket = Kiv::String(path).characters();
+  EXPECT_THAT(reports.text,
+              testing::EndsWith(socket + ": can't connect: No such file or directory\n"));
+  EXPECT_EQ(std::ranges::count(reports.text, '\n'), 1);
+}
+
 TEST_F(Roots, canBeMountedBeforeTheyAreOffered) {
   const auto& root = mounted.mount("host", readOnly);
   settle(loop);
@@ -192,9 +208,7 @@ TEST_F(Roots, comeBackInStepWithTheSameEntities) {
   settle(loop);
   const Ptr<Host> copy = as<Host>(root);
   const Ptr<Card> card = copy->card(IntfId("Ethernet2"));
-  const auto observer = Kiv::allocate<Observer>();
-  observer->notifierIs(copy);
-  observer->isRegisteredNotifieeIs(true);
+  const auto observer = observe<Observer>(copy);
 
   offered.reset();
   settle(loop);
@@ -270,9 +284,7 @@ TEST_F(Roots, letObserversAnswerToArrivals) {
   offered->rootIs("host", host);
   const auto& root = mounted.mount("host", writable);
   settle(loop);
-  const auto observer = Kiv::allocate<Observer>();
-  observer->notifierIs(as<Host>(root));
-  observer->isRegisteredNotifieeIs(true);
+  const auto observer = observe<Observer>(as<Host>(root));
   host->vniOfVlanIs(1, 11);
   settle(loop);
   EXPECT_EQ(host->vniOfVlan(2), Vxlan::VniOrNone(22));

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <span>
 
 #include "Kiv/reflection/dump.h"
 #include "commands.h"
@@ -16,19 +15,13 @@ using Kiv::KivType;
 using Kiv::Ptr;
 using Object = Ptr<const GenericIf>;
 
-std::span<const KivAttr> attributesOf(const KivType& type) {
-  return {type.attributes, type.attributeCount};
-}
-
 Object sampleOf(const KivType& type);
 
 /// What a constructor takes: each argument is an attribute, too.
 GenericArguments samplesOf(const KivType& type, const Kiv::KivArgument* arguments) {
   GenericArguments samples;
   for (; arguments && arguments->name; ++arguments)
-    for (const KivAttr& attribute : attributesOf(type))
-      if (attribute.name == std::string_view(arguments->name))
-        samples.push_back(sampleOf(*attribute.type));
+    samples.push_back(sampleOf(*type.attribute(arguments->name)->type));
   return samples;
 }
 
@@ -54,7 +47,7 @@ Object sampleOf(const KivType& type) {
   if (type.genericIfFromCtorArgs)
     return type.genericIfFromCtorArgs(&type, samplesOf(type, type.constructorArguments), false);
   if (type.attributeCount > 0) {  // an enumeration
-    const auto last = static_cast<unsigned int>(attributesOf(type).back().id);
+    const auto last = static_cast<unsigned int>(type.allAttributes().back().id);
     return type.genericIf(&last, false);
   }
   return parsedSampleOf(type);
@@ -101,7 +94,7 @@ bool isSettable(const KivAttr& attribute) {
 Object filled(const KivType& type) {
   const Object object = sampleOf(type);
   const std::size_t common = type.isEntity() ? Kiv::kivTypeOf<Kiv::Entity>().attributeCount : 0;
-  for (const KivAttr& attribute : attributesOf(type).subspan(common))
+  for (const KivAttr& attribute : type.allAttributes().subspan(common))
     if (isSettable(attribute)) exercise(object, attribute);
   return object;
 }
@@ -118,7 +111,7 @@ TEST(AllTypesTest, AreReachedByReflectionAlone) {
       return std::string(Kiv::dump(entityOf(entity)).characters());
     };
     EXPECT_EQ(dumpOf(object), dumpOf(filled(*type)));
-    for (const KivAttr& attribute : attributesOf(*type))
+    for (const KivAttr& attribute : type->allAttributes())
       EXPECT_TRUE(!(attribute.flags & KivAttr::streamed) ||
                   dumpOf(object).find(std::string("\n  ") + attribute.name + ':') !=
                       std::string::npos)

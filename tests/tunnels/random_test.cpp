@@ -1,5 +1,4 @@
 #include <map>
-#include <span>
 #include <vector>
 
 #include "../log/randomTree.h"
@@ -22,8 +21,7 @@ class RandomChanges {
  public:
   RandomChanges(VtiConfigDir& tunnels, std::mt19937& random, std::size_t bufferSize)
       : tunnels_(tunnels), random_(random), longestText_(static_cast<unsigned>(300 + bufferSize)) {
-    const KivType& type = VtiConfig::_kivType;
-    for (const KivAttr& attribute : std::span(type.attributes, type.attributeCount))
+    for (const KivAttr& attribute : VtiConfig::_kivType.allAttributes())
       if (attribute.flags & KivAttr::streamed) attributes_.push_back(&attribute);
   }
 

@@ -10,7 +10,7 @@ namespace Kiv::NboAttrLog {
 int listenAt(const String& path);
 /// The next connection to a listening socket, or -1.
 int acceptFrom(int listening) noexcept;
-/// A connected socket, or -1 if nobody listens.
+/// A connected socket, or -1 with an error number.
 int connectTo(const String& path);
 
 }  // namespace Kiv::NboAttrLog
