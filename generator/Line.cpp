@@ -39,7 +39,7 @@ Position Line::position() const {
 }
 
 std::string Line::take(const std::string& expected) {
-  if (atEnd()) fail("expected " + expected);
+  if (atEnd() || signs.find(words_[next_].text) != signs.npos) fail("expected " + expected);
   return words_[next_++].text;
 }
 
@@ -54,7 +54,8 @@ void Line::expect(std::string_view word) {
 }
 
 void Line::expectEnd() const {
-  if (!atEnd()) fail("'" + words_[next_].text + "' has no meaning here");
+  if (atEnd()) return;
+  fail("'" + words_[next_].text + "' has no meaning behind '" + words_[next_ - 1].text + "'");
 }
 
 }  // namespace schema

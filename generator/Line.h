@@ -31,6 +31,7 @@ class Line {
   /// Takes the next word if it is this one.
   bool accept(std::string_view word);
   void expect(std::string_view word);
+  /// For a line of which something has been taken.
   void expectEnd() const;
 
   [[noreturn]] void fail(const std::string& what) const { throw SyntaxError{position(), what}; }

@@ -55,7 +55,7 @@ bool checkMeaning(const Attribute& attribute, Errors& errors) {
 /// Parents give a child its key first, and then no more than one argument.
 bool isMadeFromKey(const Type& child) {
   const std::vector<Argument>& arguments = child.constructorArguments;
-  return arguments.size() <= 2 && arguments.front().name == child.key->name;
+  return !arguments.empty() && arguments.size() <= 2 && arguments.front().name == child.key->name;
 }
 
 void checkKey(const Attribute& attribute, Errors& errors) {
@@ -85,7 +85,10 @@ void checkValue(const Attribute& attribute, Errors& errors) {
     errors.add(attribute.type.position, "only a 'Kiv::String' can travel 'in pieces'");
   if (attribute.kind == Kind::table && !type.packedSize)
     errors.add(attribute.type.position, "a value in shared memory must be 'packed'");
-  if (!attribute.value.empty() && !isValueOf(attribute.value, type))
+  if (attribute.value.empty()) return;
+  if (type.literal == Literal::none)
+    errors.add(attribute.position, "a schema can't write values of " + quoted(type.name));
+  else if (!isValueOf(attribute.value, type))
     errors.add(attribute.position, quoted(attribute.value) + " is no " + quoted(type.name));
 }
 

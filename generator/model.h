@@ -125,6 +125,17 @@ struct Type {
   std::vector<const Attribute*> allAttributes;  // as the type's record has them: inherited first
 };
 
+/// Visits every mention of a type in this one.
+template <class AnyType, class Visit>
+void eachMention(AnyType& type, const Visit& visit) {
+  visit(type.base);
+  for (auto& attribute : type.attributes) {
+    visit(attribute.type);
+    visit(attribute.key);
+    for (auto& argument : attribute.arguments) visit(argument.type);
+  }
+}
+
 /// A schema file that declares types. They are registered together, in this order.
 struct Unit {
   std::string name;

@@ -2,6 +2,7 @@
 #include <cctype>
 #include <map>
 
+#include "generator/emit/names.h"
 #include "generator/steps.h"
 
 // Names become those of C++ members. Here it shows whether they can.
@@ -40,18 +41,6 @@ bool isIdentifier(std::string_view name) {
   return !name.empty() && !std::isdigit(static_cast<unsigned char>(name[0]));
 }
 
-/// The last part of a qualified name.
-std::string_view ownName(const Type& type) {
-  const std::size_t colons = type.name.rfind("::");
-  return std::string_view(type.name).substr(colons == type.name.npos ? 0 : colons + 2);
-}
-
-/// Raises the first letter.
-std::string raised(std::string name) {
-  name[0] = static_cast<char>(std::toupper(static_cast<unsigned char>(name[0])));
-  return name;
-}
-
 /// The members that an attribute gives its class.
 std::vector<std::string> accessors(const Attribute& attribute) {
   const std::string& x = attribute.name;
@@ -68,14 +57,13 @@ std::vector<std::string> accessors(const Attribute& attribute) {
 }
 
 void checkTypeName(const Type& type, Errors& errors) {
-  const std::string_view name = ownName(type);
-  if (name.size() == type.name.size())
-    errors.add(type.position, quoted(type.name) + " needs a namespace");
-  else if (!isIdentifier(name) || !std::isupper(static_cast<unsigned char>(name[0])))
+  if (type.name.find("::") == type.name.npos)
+    return errors.add(type.position, quoted(type.name) + " needs a namespace");
+  const std::string name = ownName(type);
+  if (!isIdentifier(name) || !std::isupper(static_cast<unsigned char>(name[0])))
     errors.add(type.position, "a type's name starts with a capital letter");
   else if (std::ranges::any_of(classMembers, [&](auto start) { return name.starts_with(start); }))
-    errors.add(type.position,
-               quoted(std::string(name)) + " is a name that every class needs itself");
+    errors.add(type.position, quoted(name) + " is a name that every class needs itself");
 }
 
 void checkAttributeName(const Type& type, const Attribute& attribute, Errors& errors) {

@@ -42,7 +42,7 @@ void function(Line& line, Attribute& attribute) {
   line.expect("(");
   while (!line.accept(")")) {
     if (!attribute.arguments.empty()) line.expect(",");
-    std::string name = line.take("an argument or ')'");
+    std::string name = line.take("the name of an argument");
     attribute.arguments.push_back({std::move(name), typeName(line)});
   }
   if (line.accept("->")) attribute.type = typeName(line);
@@ -70,7 +70,8 @@ void set(Line& line, Attribute& attribute) {
 void map(Line& line, Attribute& attribute) {
   Line ahead = line;
   ahead.take("a type");
-  if (!ahead.accept("->")) return keyed<Kind::elementMap>(line, attribute);
+  if (ahead.accept("by")) return keyed<Kind::elementMap>(line, attribute);
+  if (!ahead.accept("->")) ahead.fail("expected '->' or 'by'");
   attribute.key = typeName(line);
   line.expect("->");
   if (line.accept("reference")) return plain<Kind::referenceMap>(line, attribute);
@@ -239,6 +240,7 @@ class Parser {
 
   const std::string& file_;
   Schema& schema_;
+  bool hasHead_ = false;
   Type* type_ = nullptr;  // whose attributes follow; null behind a head that can't be read
   std::string comment_;   // the lines above, which belong to what comes next
 };
@@ -255,10 +257,13 @@ void Parser::line(int number, std::string_view text) {
     enumerators(line);
   } else if (type_) {
     attribute(line);
+  } else if (!hasHead_) {
+    line.fail("a type comes first, at the margin");
   }
 }
 
 void Parser::head(Line& line) {
+  hasHead_ = true;
   type_ = nullptr;
   Type type;
   type.comment = std::exchange(comment_, {});

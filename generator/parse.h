@@ -13,6 +13,8 @@ namespace schema {
 /// same.
 ///
 /// A type starts at the margin; its attributes are indented, a line each: a name, then what it is.
+/// An `enum` has names alone, any number of them on a line. A comment above a type or an attribute,
+/// or behind an attribute, is also that of the C++ declaration.
 ///
 ///     U16 = 4789                      a value and its default; without one, its type's own default
 ///     counter U32                     a number that can be added to
@@ -35,8 +37,9 @@ namespace schema {
 ///
 /// A value's fields are the arguments of its constructor and never change. A `settable` field does,
 /// and starts with its default unless it is an `argument`, too. What is `derived` and a `pointer`
-/// can be `settable` through reflection. A long text `in pieces` doesn't have to fit the buffer of
-/// the log; texts that aren't in a map always travel like this.
+/// can be `settable` through reflection. A `virtual` function or pointer can be overridden. A long
+/// text `in pieces` doesn't have to fit the buffer of the log; texts that aren't in a map always
+/// travel like this.
 ///
 /// Words behind a type's name:
 ///

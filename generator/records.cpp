@@ -1,17 +1,10 @@
 #include "generator/records.h"
 
-#include <iomanip>
-#include <sstream>
+#include <cstdio>
 
 namespace schema {
 
 namespace {
-
-std::string hexadecimal(std::uint32_t word) {
-  std::ostringstream out;
-  out << "0x" << std::hex << std::setfill('0') << std::setw(8) << word;
-  return out.str();
-}
 
 std::string list(const std::vector<Argument>& arguments) {
   std::string text;
@@ -35,6 +28,12 @@ std::string record(const Type& type, const Attribute& attribute) {
 }
 
 }  // namespace
+
+std::string hexadecimal(std::uint32_t word) {
+  char text[sizeof "0x00000000"];
+  std::snprintf(text, sizeof text, "0x%08x", static_cast<unsigned>(word));
+  return text;
+}
 
 std::string releasedLine(const Type& type) { return type.name + ' ' + hexadecimal(type.kindWord); }
 

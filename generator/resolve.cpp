@@ -19,12 +19,7 @@ class Resolver {
     if (const Type* first = schema_.find(type.name); first != &type)
       errors_.add(type.position, "type '" + type.name + "' is declared twice", first->position,
                   "the first one is here");
-    mention(type.base, type.name);
-    for (Attribute& attribute : type.attributes) {
-      mention(attribute.type, type.name);
-      mention(attribute.key, type.name);
-      for (Argument& argument : attribute.arguments) mention(argument.type, type.name);
-    }
+    eachMention(type, [&](TypeName& name) { mention(name, type.name); });
   }
 
  private:

@@ -63,26 +63,23 @@ bool holds(const Type& part, const Type& whole, std::set<const Type*>& seen) {
   });
 }
 
-/// Whether the header of this type includes that of `first`, at any depth.
-bool includes(const Type& type, const Type& first, std::set<const Type*>& seen) {
-  if (!seen.insert(&type).second) return false;
-  const auto leadsThere = [&](const TypeName& name) {
-    if (!name || name->isImported) return false;
+/// The mention by which the header of this type includes that of `first`, at any depth.
+const TypeName* wayTo(const Type& first, const Type& type, std::set<const Type*>& seen) {
+  const TypeName* way = nullptr;
+  if (!seen.insert(&type).second) return way;
+  eachMention(type, [&](const TypeName& name) {
+    if (way || !name || name->isImported) return;
     const bool isThere = name->header == first.header && type.header != first.header;
-    return isThere || includes(*name, first, seen);
-  };
-  return leadsThere(type.base) || std::ranges::any_of(type.attributes, [&](const Attribute& each) {
-           return leadsThere(each.type) || leadsThere(each.key) ||
-                  std::ranges::any_of(each.arguments, leadsThere, &Argument::type);
-         });
+    if (isThere || wayTo(first, *name, seen)) way = &name;
+  });
+  return way;
 }
 
 void checkHeader(const Type& type, Errors& errors) {
   std::set<const Type*> seen;
-  if (includes(type, type, seen))
-    errors.add(type.position, quoted(type.name) +
-                                  " mentions a type that mentions it, directly or through others: "
-                                  "C++ can't declare them");
+  if (const TypeName* way = wayTo(type, type, seen))
+    errors.add(way->position, quoted(way->written) + " mentions " + quoted(type.name) +
+                                  " in turn, directly or through others: C++ can't declare both");
 }
 
 void checkFields(const Type& type, Errors& errors) {

@@ -176,7 +176,7 @@ Emitter emitterOf(const Attribute& attribute, const Type& owner) {
     case Kind::derived:
       return derived;
     case Kind::function:
-      return isControl(attribute) ? table : function;
+      return isControl(attribute.type) ? table : function;
     case Kind::table:
     case Kind::enumerator:  // which enumerations emit themselves
       break;

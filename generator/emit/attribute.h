@@ -21,8 +21,8 @@ AttributeCode emit(const Attribute& attribute, const Type& owner);
 
 /// The control of a table in shared memory. The library has neither yet: they stand in their
 /// owner's record alone, a control without its type.
-inline bool isControl(const Attribute& attribute) {
-  return attribute.type.written == "KivKlast::CollectionControl";
+inline bool isControl(const TypeName& type) {
+  return type.written == "KivKlast::CollectionControl";
 }
 
 // In all patterns x is the attribute, X the same with a capital, T its owner, Type the type of its

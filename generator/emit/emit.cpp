@@ -38,16 +38,9 @@ std::string includes(const std::set<std::string>& headers) {
 
 /// The types that stand in the code of this one and of those nested in it.
 void collectTypes(const Schema& schema, const Type& type, std::set<const Type*>& types) {
-  const auto add = [&](const TypeName& name) {
-    if (name) types.insert(&*name);
-  };
-  add(type.base);
-  for (const Attribute& attribute : type.attributes) {
-    if (isControl(attribute)) continue;
-    add(attribute.type);
-    add(attribute.key);
-    for (const Argument& argument : attribute.arguments) add(argument.type);
-  }
+  eachMention(type, [&](const TypeName& name) {
+    if (name && !isControl(name)) types.insert(&*name);
+  });
   for (const Type& other : schema.types)
     if (other.scope == &type) collectTypes(schema, other, types);
 }

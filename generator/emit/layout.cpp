@@ -45,11 +45,19 @@ class Layout {
   /// `further` is the margin of the lines that go on with this one.
   void addBroken(const std::string& margin, std::string_view content, const std::string& further) {
     const std::size_t room = width - margin.size();
+    const std::size_t initialisers = content.find(") : ");
     const std::size_t body = content.find(" { ");
     const std::size_t end = content.rfind(" }");
     const std::size_t at = breakIn(content, room);
     if (content.size() <= room || at == content.npos || content.starts_with("//")) {
       addLine(margin, content);
+    } else if (content.starts_with("for (")) {
+      const std::size_t statement = content.rfind(") ") + 2;
+      addLine(margin, content.substr(0, statement - 1));
+      addLine(margin + "  ", content.substr(statement));
+    } else if (initialisers != content.npos) {
+      addBroken(margin, content.substr(0, initialisers + 1), further);
+      addBroken(further, content.substr(initialisers + 2), further);
     } else if (body != content.npos && end != content.npos && body < end) {
       addBroken(margin, content.substr(0, body + 2), further);
       addBroken(margin + "  ", content.substr(body + 3, end - body - 3), margin + "      ");

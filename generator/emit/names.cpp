@@ -1,27 +1,20 @@
 #include "generator/emit/names.h"
 
-#include <array>
 #include <cctype>
-#include <charconv>
-#include <cstdio>
+#include <sstream>
+
+#include "generator/records.h"
 
 namespace schema {
 
 namespace {
 
-/// A number with 0x, from digits of another base with signs between them.
-std::string hexadecimal(std::string_view numbers, int base, char separator) {
-  std::string text = "0x";
-  for (std::size_t begin = 0; begin <= numbers.size();) {
-    const std::size_t end = std::min(numbers.find(separator, begin), numbers.size());
-    unsigned number = 0;
-    std::from_chars(numbers.data() + begin, numbers.data() + end, number, base);
-    std::array<char, 4> digits{};
-    std::snprintf(digits.data(), digits.size(), "%02x", number & 0xff);
-    text += digits.data();
-    begin = end + 1;
-  }
-  return text;
+/// An IPv4 address as one number.
+std::string numberOf(const std::string& address) {
+  std::istringstream octets(address);
+  std::uint32_t number = 0;
+  for (unsigned octet; octets >> octet; octets.ignore()) number = number << 8 | octet;
+  return hexadecimal(number);
 }
 
 /// Each of the octets with 0x.
@@ -63,7 +56,7 @@ std::string literal(const std::string& text, const Type& type, const Type& user)
   const std::string name = cppName(type, user);
   if (type.category == Type::Category::builtin) return text;
   if (type.literal == Literal::enumerator) return name + "::" + text;
-  if (type.literal == Literal::ipAddress) return name + "(" + hexadecimal(text, 10, '.') + ")";
+  if (type.literal == Literal::ipAddress) return name + "(" + numberOf(text) + ")";
   if (type.literal == Literal::ethAddress) return name + "({" + octets(text) + "})";
   return name + "(" + text + ")";
 }

@@ -1,20 +1,14 @@
 #include <algorithm>
-#include <cstdio>
 
 #include "generator/emit/attribute.h"
 #include "generator/emit/type.h"
+#include "generator/records.h"
 
 namespace schema {
 
 namespace {
 
 using Category = Type::Category;
-
-std::string hexadecimal(std::uint32_t word) {
-  char text[11];
-  std::snprintf(text, sizeof text, "0x%08x", static_cast<unsigned>(word));
-  return text;
-}
 
 std::string recordOf(const TypeName& type) {
   return type ? phrase("&kivTypeOf<{T}>()", {{"T", type->cppName}}) : "nullptr";
@@ -50,7 +44,7 @@ std::string attributes(const Type& type) {
         "{\"{x}\", {id}, type, {Type}, {Key}, {keyField}, {arguments}, {flags}},",
         {{"x", attribute->name},
          {"id", std::to_string(attribute->id)},
-         {"Type", isControl(*attribute) ? "nullptr" : recordOf(attribute->type)},
+         {"Type", isControl(attribute->type) ? "nullptr" : recordOf(attribute->type)},
          {"Key", recordOf(attribute->key)},
          {"keyField", attribute->keyField.empty() ? "nullptr" : '"' + attribute->keyField + '"'},
          {"arguments", nameOfList(*attribute)},

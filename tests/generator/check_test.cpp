@@ -38,14 +38,19 @@ std::string mistakeName(const testing::TestParamInfo<Mistake>& info) { return in
 
 const Mistake mistakes[] = {
     {"wordsOfAType",
+     "  early U8\n"
      "entty N::A\n"
      "  x U8\n"
      "entity N::B placable\n"
      "value N::C packed big\n"
-     "  x U8\n",
-     "a:1:1: error: expected 'entity', 'base', 'value', 'enum' or 'import'\n"
-     "a:3:13: error: 'placable' has no meaning here\n"
-     "a:4:19: error: 'big' is no number\n"},
+     "  x U8\n"
+     "enum N::D\n"
+     "  x, y\n",
+     "a:1:3: error: a type comes first, at the margin\n"
+     "a:2:1: error: expected 'entity', 'base', 'value', 'enum' or 'import'\n"
+     "a:4:13: error: 'placable' has no meaning behind 'N::B'\n"
+     "a:5:19: error: 'big' is no number\n"
+     "a:8:4: error: expected an enumerator\n"},
 
     {"wordsOfAnAttribute",
      "entity N::A\n"
@@ -55,8 +60,8 @@ const Mistake mistakes[] = {
      "  d function(x U8\n"
      "  e constant U8\n",
      "a:2:4: error: expected a type\n"
-     "a:3:13: error: 'A' has no meaning here\n"
-     "a:4:21: error: expected 'by'\n"
+     "a:3:13: error: 'A' has no meaning behind 'childrn'\n"
+     "a:4:21: error: expected '->' or 'by'\n"
      "a:5:18: error: expected ','\n"
      "a:6:16: error: expected '='\n"},
 
@@ -173,7 +178,7 @@ const Mistake mistakes[] = {
      "a:4:3: error: '1.2.3.256' is no 'Net::Address'\n"
      "a:5:3: error: '0' is no 'Net::Port'\n"
      "a:6:3: error: 'z' is no 'N::E'\n"
-     "a:7:3: error: 'text' is no 'Kiv::String'\n"},
+     "a:7:3: error: a schema can't write values of 'Kiv::String'\n"},
 
     {"wordsThatDontFit",
      "entity N::A\n"
@@ -217,21 +222,27 @@ const Mistake mistakes[] = {
      "  a map Kiv::String -> reference A\n"
      "entity N::C\n"
      "  itself map Kiv::String -> reference C\n",
-     "a:1:8: error: 'N::A' mentions a type that mentions it, directly or through others: C++ can't "
-     "declare them\n"
-     "a:3:8: error: 'N::B' mentions a type that mentions it, directly or through others: C++ can't "
-     "declare them\n"},
+     "a:2:14: error: 'B' mentions 'N::A' in turn, directly or through others: C++ can't declare "
+     "both\n"
+     "a:5:34: error: 'A' mentions 'N::B' in turn, directly or through others: C++ can't declare "
+     "both\n"},
 
     {"bases",
      "entity N::A : N::B(r = null)\n"
      "base N::B\n"
      "  r argument reference B\n"
      "entity N::C : N::A\n"
-     "entity N::D : N::B(x = null)\n",
+     "entity N::D : N::B(x = null)\n"
+     "base N::K\n"
+     "  k key Net::Address\n"
+     "entity N::E : N::K(k = null)\n"
+     "entity N::F\n"
+     "  e children E by k\n",
      "a:1:15: error: 'N::B' must stand before what derives from it\n"
      "a:4:15: error: 'N::A' is no 'base'\n"
      "a:5:8: error: an entity that is created can't take 'r': say '(r = null)' behind its base\n"
-     "a:5:15: error: 'N::B' has no argument 'x'\n"},
+     "a:5:15: error: 'N::B' has no argument 'x'\n"
+     "a:10:14: error: 'N::E' isn't created from its key and one argument at most\n"},
 };
 
 INSTANTIATE_TEST_SUITE_P(, MistakeTest, testing::ValuesIn(mistakes), mistakeName);

@@ -1,43 +1,20 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
-#include <filesystem>
-#include <fstream>
-#include <iterator>
 
-#include "generator/check.h"
-#include "generator/parse.h"
 #include "generator/records.h"
+#include "tests/generator/schemas.h"
 
-// The schemas of this library.
 namespace schema {
 namespace {
 
 using testing::ElementsAre;
 
-std::string content(const std::string& file) {
-  std::ifstream in(file, std::ios::binary);
-  return {std::istreambuf_iterator<char>(in), {}};
-}
-
-class SchemasTest : public testing::Test {
+class SchemasTest : public LibraryTest {
  protected:
-  SchemasTest() {
-    const auto root = std::filesystem::path(__FILE__).parent_path().parent_path().parent_path();
-    for (const char* file : {"types/imported", "platform/Arp/Arp", "platform/Interface/Interface",
-                             "platform/VxlanController/VxlanController", "types/VxlanHw",
-                             "types/Vxlan", "types/VxlanClient"})
-      parse(file, content(root / file), schema_, errors_);
-    check(schema_, errors_);
-    checkReleased(schema_, "types/released", content(root / "types/released"), errors_);
-  }
-
   const Attribute& attribute(std::string_view type, std::string_view name) const {
     return **std::ranges::find(schema_.find(type)->allAttributes, name, &Attribute::name);
   }
-
-  Schema schema_;
-  Errors errors_;
 };
 
 struct Registered {
@@ -133,7 +110,10 @@ std::string hooks(const Type& type) {
   return letters;
 }
 
-TEST_F(SchemasTest, haveNoErrors) { EXPECT_EQ(errors_.text(), ""); }
+TEST_F(SchemasTest, haveNoErrors) {
+  checkReleased(schema_, "types/released", content("types/released"), errors_);
+  EXPECT_EQ(errors_.text(), "");
+}
 
 TEST_F(SchemasTest, registerTheirTypesInOrder) {
   std::size_t count = 0;

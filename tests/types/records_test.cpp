@@ -1,17 +1,11 @@
-#include <gtest/gtest.h>
-
 #include <algorithm>
-#include <filesystem>
-#include <fstream>
 #include <iomanip>
-#include <iterator>
 #include <span>
 #include <sstream>
 
 #include "Kiv/KivType.h"
-#include "generator/check.h"
-#include "generator/parse.h"
 #include "generator/records.h"
+#include "tests/generator/schemas.h"
 
 // What the library registers when it is loaded, against the schemas. Their numbers are compared
 // with the released ones when the library is built.
@@ -21,25 +15,7 @@ using Kiv::KivArgument;
 using Kiv::KivAttr;
 using Kiv::KivType;
 
-std::string content(const std::filesystem::path& file) {
-  std::ifstream in(file, std::ios::binary);
-  return {std::istreambuf_iterator<char>(in), {}};
-}
-
-class RecordsTest : public testing::Test {
- protected:
-  RecordsTest() {
-    const auto root = std::filesystem::path(__FILE__).parent_path().parent_path().parent_path();
-    for (const char* file : {"types/imported", "platform/Arp/Arp", "platform/Interface/Interface",
-                             "platform/VxlanController/VxlanController", "types/VxlanHw",
-                             "types/Vxlan", "types/VxlanClient"})
-      parse(file, content(root / file), schema_, errors_);
-    check(schema_, errors_);
-  }
-
-  schema::Schema schema_;
-  schema::Errors errors_;
-};
+class RecordsTest : public schema::LibraryTest {};
 
 // The same lines as schema::records() writes.
 
