@@ -45,6 +45,14 @@ struct AttributeAccess {
 /// The record of a type with attributes. The hand-written runtime reaches all objects through it.
 struct KivClass : KivType {
   const AttributeAccess* access;  // of the type's own attributes
+
+  /// Null if another level of inheritance declares the attribute.
+  const AttributeAccess* accessOf(const KivAttr& attribute) const noexcept {
+    const std::span<const KivAttr> own = ownAttributes();
+    for (std::size_t i = 0; i < own.size(); ++i)
+      if (own[i].id == attribute.id) return &access[i];
+    return nullptr;
+  }
 };
 
 }  // namespace Kiv

@@ -105,30 +105,32 @@ void StreamAdapter::send(std::size_t place, const void* key) {
   flowOut_->mark(place, key);
 }
 
+/// `writeValue` writes what follows the key, unless the entry is gone.
+template <class WriteValue>
+void StreamAdapter::writeEntry(const Row& row, const void* key, bool isDeleted,
+                               const WriteValue& writeValue) {
+  const Ptr<NboAttrLog::Out>& out = session_.out();
+  OutRecord record(*out, id_, isDeleted ? -row.id() : row.id());
+  if (row.isCollection) row.access->key->write(out, key);
+  if (!isDeleted) writeValue(out);
+  record.end();
+}
+
 void StreamAdapter::write(std::size_t place, const void* key) {
   const Row& row = rowAt(place);
   const void* value = get(row, key);
   if (row.isChild && value)
     return writeChild(row, key, *static_cast<Entity*>(const_cast<void*>(value)));
   if (row.isReference) return writeReference(place, key, static_cast<const Entity*>(value));
-  const Ptr<NboAttrLog::Out>& out = session_.out();
-  const bool isDeleted = !value && (row.isCollection || row.isChild);
-  OutRecord record(*out, id_, isDeleted ? -row.id() : row.id());
-  if (row.isCollection) row.access->key->write(out, key);
-  if (!isDeleted) row.access->value->write(out, value);
-  record.end();
+  writeEntry(row, key, !value && (row.isCollection || row.isChild),
+             [&](NboAttrLog::OutHandle out) { row.access->value->write(out, value); });
 }
 
 void StreamAdapter::writeReference(std::size_t place, const void* key, const Entity* entity) {
   const Row& row = rowAt(place);
   const auto id = session_.references().refer(*this, place, key, entity);
   if (!id) return;
-  const Ptr<NboAttrLog::Out>& out = session_.out();
-  const bool isDeleted = !entity && row.isCollection;
-  OutRecord record(*out, id_, isDeleted ? -row.id() : row.id());
-  if (row.isCollection) row.access->key->write(out, key);
-  if (!isDeleted) out << *id;
-  record.end();
+  writeEntry(row, key, !entity && row.isCollection, [&](NboAttrLog::OutHandle out) { out << *id; });
 }
 
 // The record names the child; all else follows under the identifier that it brings.

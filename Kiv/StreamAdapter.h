@@ -78,6 +78,8 @@ class StreamAdapter final : public Tracked<StreamAdapter, PtrInterface>,
 
   [[noreturn]] void refuseChange(const log::Row& row) const;
   log::FlowIn& newFlowIn();
+  template <class WriteValue>
+  void writeEntry(const log::Row& row, const void* key, bool isDeleted, const WriteValue& value);
   void writeReference(std::size_t row, const void* key, const Entity* entity);
   void writeChild(const log::Row& row, const void* key, Entity& child);
   void endChildren();

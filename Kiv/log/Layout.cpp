@@ -7,14 +7,6 @@
 
 namespace Kiv::log {
 
-namespace {
-
-const AttributeAccess& accessAt(const KivType& type, std::size_t place) {
-  return static_cast<const KivClass&>(type).access[place];
-}
-
-}  // namespace
-
 const Layout& Layout::of(const KivType& type) {
   static thread_local std::unordered_map<const KivType*, Layout> layouts;
   const auto known = layouts.find(&type);
@@ -26,9 +18,7 @@ Layout::Layout(const KivType& type) { addLevel(type); }
 
 void Layout::addLevel(const KivType& type) {
   if (type.base) addLevel(*type.base);
-  const std::span<const KivAttr> attributes = type.ownAttributes();
-  for (std::size_t i = 0; i < attributes.size(); ++i) {
-    const KivAttr& attribute = attributes[i];
+  for (const KivAttr& attribute : type.ownAttributes()) {
     const auto has = [&](std::uintptr_t flag) { return (attribute.flags & flag) != 0; };
     if (!has(KivAttr::streamed)) continue;
     if (rows_.size() == mostRows)
@@ -37,18 +27,16 @@ void Layout::addLevel(const KivType& type) {
     const bool isEntity = has(KivAttr::entity);
     rowOfId_.resize(static_cast<std::size_t>(attribute.id) - firstId + 1, none);
     rowOfId_.back() = static_cast<std::uint8_t>(rows_.size());
-    rows_.push_back({&attribute, &accessAt(type, i), has(KivAttr::collection), isChild,
-                     isEntity && !isChild,
+    rows_.push_back({&attribute, static_cast<const KivClass&>(type).accessOf(attribute),
+                     has(KivAttr::collection), isChild, isEntity && !isChild,
                      !isEntity && attribute.type->name == std::string_view("Kiv::String")});
   }
 }
 
 const AttributeAccess* accessOf(const KivType& type, std::string_view attribute) {
-  for (const KivType* level = &type; level->base; level = level->base) {
-    const std::span<const KivAttr> attributes = level->ownAttributes();
-    for (std::size_t i = 0; i < attributes.size(); ++i)
-      if (attributes[i].name == attribute) return &accessAt(*level, i);
-  }
+  for (const KivType* level = &type; level->base; level = level->base)
+    for (const KivAttr& each : level->ownAttributes())
+      if (each.name == attribute) return static_cast<const KivClass&>(*level).accessOf(each);
   return nullptr;
 }
 

@@ -9,14 +9,6 @@ using Op = GenericAttributeOp;
 
 namespace {
 
-/// Null if another level of inheritance declares the attribute.
-const AttributeAccess* accessOf(const KivClass& type, const KivAttr& attribute) {
-  const std::span<const KivAttr> attributes = type.ownAttributes();
-  for (std::size_t i = 0; i < attributes.size(); ++i)
-    if (attributes[i].id == attribute.id) return &type.access[i];
-  return nullptr;
-}
-
 struct Asked {
   const AttributeAccess& access;
   void* object;
@@ -69,7 +61,7 @@ struct Asked {
 
 Ptr<GenericIf> attributeOpOf(const KivClass& type, void* object, bool isConst, const Op& op,
                              void* key, void* value, bool* notMine) {
-  const AttributeAccess* access = accessOf(type, *op.attribute);
+  const AttributeAccess* access = type.accessOf(*op.attribute);
   if (!access) {
     *notMine = true;
     return nullptr;
@@ -136,7 +128,7 @@ constexpr GenericIteratorVTable walk = {
 
 void* iteratorOf(const KivClass& type, void* object, const KivAttr& attribute, const void* key,
                  const GenericIteratorVTable** table) {
-  const AttributeAccess* access = accessOf(type, attribute);
+  const AttributeAccess* access = type.accessOf(attribute);
   if (!access || !access->collection) return nullptr;
   *table = &walk;
   const bool isAbsent = key && !access->get(object, key);

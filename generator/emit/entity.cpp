@@ -107,10 +107,6 @@ class {T} : public Kiv::Tracked<{T}, {Base}> {
 constexpr std::string_view source = R"(
 {record}
 
-constinit const Kiv::AttributeAccess {T}::kivAccess[] = {
-    {access}
-};
-
 {T}::{T}({parameters}){initialisers} {
   {creation}
 }
@@ -141,11 +137,11 @@ TypeCode emitEntity(const Type& type, const std::string& nested) {
       {"creation", creation(type)},
       {"destructor", destructor(type)},
       {"forwards", forwards(type)},
-      {"record", emitRecord(type)},
       {"link",
        type.isInMap ? "Kiv::Ptr<Kiv::PtrInterface> mapNext;  // in the map that holds it" : ""},
   };
   addAttributes(type, holes);
+  holes["record"] = emitRecord(type, holes["access"]);
   const std::string constructor = filled(
       type.constructorArguments.size() == 1 ? "explicit {T}({parameters});" : "{T}({parameters});",
       holes);

@@ -114,11 +114,15 @@ constinit const Kiv::KivClass {Class}::_kivType = {
     },
     kivAccess,
 };
+
+constinit const Kiv::AttributeAccess {Class}::kivAccess[] = {
+    {access}
+};
 )";
 
 }  // namespace
 
-std::string emitRecord(const Type& type) {
+std::string emitRecord(const Type& type, const std::string& access) {
   const std::string name = ownName(type);
   const bool hasArguments = !type.constructorArguments.empty();
   return filled(
@@ -133,6 +137,7 @@ std::string emitRecord(const Type& type) {
                    hasArguments ? "recordOf" + name + "::constructorArguments" : "nullptr"},
                   {"kind", hexadecimal(type.kindWord)},
                   {"functions", functions(type)},
+                  {"access", access},
               });
 }
 

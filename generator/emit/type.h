@@ -27,7 +27,8 @@ void addAttributes(const Type& type, Holes& holes);
 std::set<std::string> runtimeHeaders(const Type& type);
 std::set<std::string> runtimeHeaders(const Attribute& attribute);
 
-/// The definition of a type's record, with the tables that belong to it.
-std::string emitRecord(const Type& type);
+/// The definition of a type's record, with the tables that belong to it. `access` are the entries
+/// of the one that addAttributes() makes.
+std::string emitRecord(const Type& type, const std::string& access);
 
 }  // namespace schema

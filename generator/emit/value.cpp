@@ -66,14 +66,6 @@ class {T} : public Kiv::Value<{T}> {
 };
 )";
 
-constexpr std::string_view source = R"(
-{record}
-
-constinit const Kiv::AttributeAccess {Class}::kivAccess[] = {
-    {access}
-};
-)";
-
 }  // namespace
 
 TypeCode emitValue(const Type& type, const std::string& nested) {
@@ -86,13 +78,12 @@ TypeCode emitValue(const Type& type, const std::string& nested) {
       {"order", order(type)},
       {"pointers", fields(type)},
       {"isBare", type.isBare ? "true" : "false"},
-      {"record", emitRecord(type)},
   };
   addAttributes(type, holes);
   TypeCode code;
   code.declaration = filled(declaration, holes);
   code.functions = "using Kiv::operator<<, Kiv::sequenceToValue, Kiv::valueToStrep;\n";
-  code.source = filled(source, holes);
+  code.source = emitRecord(type, holes["access"]);
   if (type.packedSize)
     code.functions +=
         filled("static_assert(sizeof({Class}) == {size});",

@@ -3,7 +3,7 @@
 #include <ostream>
 #include <utility>
 
-#include "Kiv/GenericIf.h"
+#include "Kiv/GenericIfImpl.h"
 #include "Kiv/text.h"
 
 namespace Kiv {
@@ -40,15 +40,10 @@ String keyOf(const Entity& entity) {
   const KivType* type = entity.fwkType();
   const KivArgument* key = type ? type->constructorArguments : nullptr;
   if (!key || key->name == std::string_view("name")) return entity.name();
-  const KivAttr* attribute = type->attribute(key->name);
-  Ptr<GenericIf> value;
-  for (bool notMine = true; notMine; type = type->base) {  // until the level that declares it
-    notMine = false;
-    value = type->genericIfAttributeOp(const_cast<Entity*>(&entity), true,
-                                       {attribute, GenericAttributeOp::get}, nullptr, nullptr,
-                                       &notMine);
-  }
-  const String text = value->strRep();
+  const GenericAttributeOp get{type->attribute(key->name), GenericAttributeOp::get};
+  const String text =
+      GenericIfImpl::askLevels(*type, const_cast<Entity*>(&entity), true, get, nullptr, nullptr)
+          ->strRep();
   const bool isQuoted = text.view().starts_with('\'');
   return isQuoted ? String(text.view().substr(1, text.view().size() - 2)) : text;
 }

@@ -14,16 +14,9 @@ const KivAttr& attributeOf(const KivType& type, std::string_view name) {
   throwInternalException(format("%s has no attribute \"%s\"", String(type.name), String(name)));
 }
 
-/// Asks the type and, where the attribute isn't of its own level, its bases.
 Ptr<GenericIf> ask(const GenericIf& object, const Op& op, void* key, void* value) {
-  void* address = object.voidPtrIs(&object.type());
-  for (const KivType* level = &object.type(); level; level = level->base) {
-    bool notMine = false;
-    Ptr<GenericIf> answer =
-        level->genericIfAttributeOp(address, object.isConst(), op, key, value, &notMine);
-    if (!notMine) return answer;
-  }
-  throwOpNotSupportedException(op);
+  const KivType& type = object.type();
+  return askLevels(type, object.voidPtrIs(&type), object.isConst(), op, key, value);
 }
 
 }  // namespace

@@ -110,6 +110,16 @@ GenericArguments unwrapMutatorArgs(const GenericAttributeOp& op, const GenericAr
   return unwrapForConstructor(op, *op.attribute->type, given);
 }
 
+Ptr<GenericIf> askLevels(const KivType& type, void* object, bool isConst,
+                         const GenericAttributeOp& op, void* key, void* value) {
+  for (const KivType* level = &type; level; level = level->base) {
+    bool notMine = false;
+    Ptr<GenericIf> answer = level->genericIfAttributeOp(object, isConst, op, key, value, &notMine);
+    if (!notMine) return answer;
+  }
+  throwOpNotSupportedException(op);
+}
+
 void throwOpNotSupportedException(const GenericAttributeOp& op) {
   throwInternalException(String(textOf(op) + " is not supported"));
 }

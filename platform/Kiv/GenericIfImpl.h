@@ -29,6 +29,9 @@ GenericArguments unwrapArguments(const GenericAttributeOp& op, std::span<const P
 GenericArguments unwrapConstructorArgs(const KivType& type, const GenericArguments& given);
 /// Those from which a child is created.
 GenericArguments unwrapMutatorArgs(const GenericAttributeOp& op, const GenericArguments& given);
+/// Asks the type and, where the attribute isn't of its own level, its bases.
+Ptr<GenericIf> askLevels(const KivType& type, void* object, bool isConst,
+                         const GenericAttributeOp& op, void* key, void* value);
 /// Null for an absent entity.
 inline void* valueAddress(const Ptr<const GenericIf>& value) {
   return value ? value->voidPtrIs(&value->type()) : nullptr;
