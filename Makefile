@@ -3,8 +3,7 @@
 PRESET ?= release
 
 run: configure
-	cmake --build --preset $(PRESET) --target example
-	build/$(PRESET)/examples/example
+	cmake --build --preset $(PRESET) --target run
 
 test: configure
 	cmake --build --preset $(PRESET)

@@ -65,7 +65,6 @@ TEST(ExceptionTest, GetsThroughWhenItsTraceFails) {
 }
 
 TEST(ExpectDeathTest, ScopesEndInTheOppositeOrder) {
-  GTEST_FLAG_SET(death_test_style, "threadsafe");
   Expect outer(Exception::Id::range);
   const Expect inner(Exception::Id::internal);
   EXPECT_DEATH(outer.unlink(), "Exception:470: .*\\*newestPtr == this");
