@@ -7,8 +7,8 @@
 #include <utility>
 
 #include "Kiv/Exception.h"
+#include "Kiv/NboAttrLog/Demuxer.h"
 #include "Kiv/NboAttrLog/socket.h"
-#include "Kiv/log/Session.h"
 #include "Kiv/text.h"
 
 namespace Kiv {
@@ -19,10 +19,10 @@ constexpr std::chrono::milliseconds shortestPause(10);
 constexpr std::chrono::milliseconds longestPause(1000);
 
 /// The process that offers the trees, as long as the connection holds.
-class MountedRoots::Owner final : public log::Session {
+class MountedRoots::Owner final : public NboAttrLog::Demuxer {
  public:
   Owner(MountedRoots& mounted, int socket)
-      : Session(mounted.loop_, socket, mounted.bufferSize_, Side::mounting), mounted_(mounted) {
+      : Demuxer(mounted.loop_, socket, mounted.bufferSize_, Side::mounting), mounted_(mounted) {
     sendHello();
     std::uint32_t number = 0;
     for (const Mounted& root : mounted.roots_) ask(number++, root);
@@ -35,11 +35,11 @@ class MountedRoots::Owner final : public log::Session {
   }
 
  private:
-  void onControl(const NboAttrLog::Header& header, NboAttrLog::In& in) override {
+  void onControl(const NboAttrLog::MsgHeader& header, NboAttrLog::In& in) override {
     if (header.attribute == hello) {
       requireVersion(in);
       mounted_.pause_ = shortestPause;
-    } else if (header.entity == createdEntity && header.attribute == log::creation) {
+    } else if (header.entity == createdEntity && header.attribute == NboAttrLog::creation) {
       create(rootAt(in.nextU32()), in);
     } else if (header.attribute == inStep) {
       stateIs(rootAt(in.nextU32()), State::inStep);
@@ -74,7 +74,7 @@ static const KivType& nextType(NboAttrLog::In& in) {
 
 // An entity that the owner would create in the same way is the same one.
 void MountedRoots::Owner::create(Mounted& root, NboAttrLog::In& in) {
-  const log::EntityId id = in.nextU64();
+  const NboAttrLog::EntityId id = in.nextU64();
   const KivType& type = nextType(in);
   std::string arguments(in.readableBytes(), '\0');
   const std::uint32_t start = in.position();
@@ -112,7 +112,7 @@ void MountedRoots::connect() {
   if (const int socket = NboAttrLog::connectTo(path_); socket >= 0) {
     owner_ = std::make_unique<Owner>(*this, socket);
   } else {
-    log::Session::report(1, path_, "can't connect", std::strerror(errno));
+    NboAttrLog::Demuxer::report(1, path_, "can't connect", std::strerror(errno));
     connectLater();
   }
 }

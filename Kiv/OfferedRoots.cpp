@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "Kiv/Exception.h"
+#include "Kiv/NboAttrLog/Demuxer.h"
 #include "Kiv/NboAttrLog/socket.h"
-#include "Kiv/log/Session.h"
 #include "Kiv/text.h"
 
 namespace Kiv {
@@ -15,10 +15,10 @@ namespace Kiv {
 using NboAttrLog::OutRecord;
 
 /// A process that mounts trees of this one.
-class OfferedRoots::Peer final : public log::Session {
+class OfferedRoots::Peer final : public NboAttrLog::Demuxer {
  public:
   Peer(OfferedRoots& offered, int socket)
-      : Session(offered.loop_, socket, offered.bufferSize_, Side::owner), offered_(offered) {
+      : Demuxer(offered.loop_, socket, offered.bufferSize_, Side::owner), offered_(offered) {
     sendHello();
   }
 
@@ -37,7 +37,7 @@ class OfferedRoots::Peer final : public log::Session {
     bool isWritable;
   };
 
-  void onControl(const NboAttrLog::Header& header, NboAttrLog::In& in) override {
+  void onControl(const NboAttrLog::MsgHeader& header, NboAttrLog::In& in) override {
     if (header.attribute == hello) return requireVersion(in);
     if (header.entity != noEntity || header.attribute != mount)
       throwRangeException("expected a request to mount a tree");
@@ -64,21 +64,21 @@ class OfferedRoots::Peer final : public log::Session {
 void OfferedRoots::Peer::create(const Request& request, Entity& root) {
   StreamAdapter& adapter = newAdapter(root, {true, request.isWritable});
   const KivType& type = *root.fwkType();
-  OutRecord record(*out(), createdEntity, log::creation);
+  OutRecord record(*out(), createdEntity, NboAttrLog::creation);
   out() << request.number << adapter.id();
   for (const KivType* level = &type; level->base; level = level->base) out() << level->name;
   out() << String();
   for (const KivArgument* argument = type.constructorArguments; argument && argument->name;
        ++argument) {
-    const AttributeAccess* access = log::accessOf(type, argument->name);
+    const AttributeAccess* access = NboAttrLog::accessOf(type, argument->name);
     if (access)
       access->value->write(out(), access->get(&root, nullptr));
     else
       out() << root.name();
   }
   record.end();
-  Session* const session = this;
-  adapter.streamWhole({session, [number = request.number](Session* each) {
+  Demuxer* const demuxer = this;
+  adapter.streamWhole({demuxer, [number = request.number](Demuxer* each) {
                          OutRecord done(*each->out(), noEntity, inStep);
                          each->out() << number;
                          done.end();

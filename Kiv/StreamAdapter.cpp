@@ -3,21 +3,22 @@
 #include <utility>
 
 #include "Kiv/Exception.h"
-#include "Kiv/log/FlowIn.h"
-#include "Kiv/log/FlowOut.h"
-#include "Kiv/log/Session.h"
+#include "Kiv/NboAttrLog/Demuxer.h"
+#include "Kiv/NboAttrLog/FlowIn.h"
+#include "Kiv/NboAttrLog/FlowOut.h"
 #include "Kiv/text.h"
 
 namespace Kiv {
 
-using log::Row;
 using NboAttrLog::EntityId;
 using NboAttrLog::OutRecord;
+using NboAttrLog::Row;
 
-StreamAdapter::StreamAdapter(log::Session& session, Entity& entity, EntityId id, log::Rights rights)
-    : session_(session),
+StreamAdapter::StreamAdapter(NboAttrLog::Demuxer& demuxer, Entity& entity, EntityId id,
+                             NboAttrLog::Rights rights)
+    : demuxer_(demuxer),
       entity_(&entity),
-      layout_(log::Layout::of(*entity.fwkType())),
+      layout_(NboAttrLog::Layout::of(*entity.fwkType())),
       id_(id),
       rights_{rights.isWritableHere, rights.isWritableByPeer, rights.tree ? rights.tree : id} {
   const Ptr<PtrInterface> notifiee = entity.fwkType()->genericIfNotifiee(this);
@@ -32,7 +33,7 @@ StreamAdapter::~StreamAdapter() = default;
 void StreamAdapter::end(bool withChildren) {
   if (!entity_) return;
   const Ptr<StreamAdapter> self(this);
-  session_.adapterDel(*this);
+  demuxer_.adapterDel(*this);
   if (withChildren) endChildren();
   entity_ = nullptr;
   notifiee_->isRegisteredNotifieeIs(false);
@@ -42,7 +43,7 @@ void StreamAdapter::end(bool withChildren) {
 
 void StreamAdapter::endChildren() {
   const auto endChild = [&](const void* child) {
-    if (auto* adapter = session_.adapterOf(static_cast<const Entity*>(child), rights_.tree))
+    if (auto* adapter = demuxer_.adapterOf(static_cast<const Entity*>(child), rights_.tree))
       adapter->end(true);
   };
   for (const Row& row : layout_.rows()) {
@@ -58,14 +59,14 @@ void StreamAdapter::endChildren() {
   }
 }
 
-log::FlowIn& StreamAdapter::newFlowIn() {
-  flowIn_ = std::make_unique<log::FlowIn>(*this);
+NboAttrLog::FlowIn& StreamAdapter::newFlowIn() {
+  flowIn_ = std::make_unique<NboAttrLog::FlowIn>(*this);
   return *flowIn_;
 }
 
 void StreamAdapter::streamWhole(std::shared_ptr<void> untilSent) {
-  flowOut_ = std::make_unique<log::FlowOut>(*this, std::move(untilSent));
-  session_.schedule(*this, true);
+  flowOut_ = std::make_unique<NboAttrLog::FlowOut>(*this, std::move(untilSent));
+  demuxer_.schedule(*this, true);
 }
 
 bool StreamAdapter::pass() {
@@ -78,7 +79,7 @@ bool StreamAdapter::pass() {
 // Collections tell of each change with its key, and once more without, for those who don't want it.
 void StreamAdapter::onRawAttribute(AttributeId id, const void* key) {
   const std::size_t place = layout_.rowOf(id);
-  if (place == log::Layout::none) return;
+  if (place == NboAttrLog::Layout::none) return;
   if (!key && rowAt(place).isCollection) return;
   if (flowIn_ && flowIn_->isApplying(place, key)) return;
   if (!rights_.isWritableHere) refuseChange(rowAt(place));
@@ -93,14 +94,15 @@ void StreamAdapter::refuseChange(const Row& row) const {
 // A text that is long, or of which a part is on its way, is left to a pass.
 void StreamAdapter::send(std::size_t place, const void* key) {
   const Row& row = rowAt(place);
-  const bool isForPass = row.isText && (flowOut_ || log::FlowOut::isInPieces(*this, row, key));
-  if (!isForPass && session_.connection().hasRoomForChange()) {
+  const bool isForPass =
+      row.isText && (flowOut_ || NboAttrLog::FlowOut::isInPieces(*this, row, key));
+  if (!isForPass && demuxer_.connection().hasRoomForChange()) {
     if (flowOut_) flowOut_->unmark(place, key);
     return write(place, key);
   }
   if (!flowOut_) {
-    flowOut_ = std::make_unique<log::FlowOut>(*this);
-    session_.schedule(*this, false);
+    flowOut_ = std::make_unique<NboAttrLog::FlowOut>(*this);
+    demuxer_.schedule(*this, false);
   }
   flowOut_->mark(place, key);
 }
@@ -109,7 +111,7 @@ void StreamAdapter::send(std::size_t place, const void* key) {
 template <class WriteValue>
 void StreamAdapter::writeEntry(const Row& row, const void* key, bool isDeleted,
                                const WriteValue& writeValue) {
-  const Ptr<NboAttrLog::Out>& out = session_.out();
+  const Ptr<NboAttrLog::Out>& out = demuxer_.out();
   OutRecord record(*out, id_, isDeleted ? -row.id() : row.id());
   if (row.isCollection) row.access->key->write(out, key);
   if (!isDeleted) writeValue(out);
@@ -128,17 +130,17 @@ void StreamAdapter::write(std::size_t place, const void* key) {
 
 void StreamAdapter::writeReference(std::size_t place, const void* key, const Entity* entity) {
   const Row& row = rowAt(place);
-  const auto id = session_.references().refer(*this, place, key, entity);
+  const auto id = demuxer_.references().refer(*this, place, key, entity);
   if (!id) return;
   writeEntry(row, key, !entity && row.isCollection, [&](NboAttrLog::OutHandle out) { out << *id; });
 }
 
 // The record names the child; all else follows under the identifier that it brings.
 void StreamAdapter::writeChild(const Row& row, const void* key, Entity& child) {
-  StreamAdapter* adapter = session_.adapterOf(&child, rights_.tree);
+  StreamAdapter* adapter = demuxer_.adapterOf(&child, rights_.tree);
   const bool isNew = !adapter;
-  if (isNew) adapter = &session_.newAdapter(child, rights_);
-  const Ptr<NboAttrLog::Out>& out = session_.out();
+  if (isNew) adapter = &demuxer_.newAdapter(child, rights_);
+  const Ptr<NboAttrLog::Out>& out = demuxer_.out();
   OutRecord record(*out, id_, row.id());
   if (row.isCollection)
     row.access->key->write(out, key);

@@ -3,15 +3,15 @@
 #include <memory>
 
 #include "Kiv/GenericNotifiee.h"
+#include "Kiv/NboAttrLog/Layout.h"
 #include "Kiv/NboAttrLog/Record.h"
-#include "Kiv/log/Layout.h"
 
 namespace Kiv {
 
-namespace log {
+namespace NboAttrLog {
 class FlowIn;
 class FlowOut;
-class Session;
+class Demuxer;
 
 /// Which side may change a mounted tree. The other one only follows.
 struct Rights {
@@ -32,7 +32,7 @@ enum : AttributeId {
 };
 enum class Transaction : std::uint8_t { begin = 0, abort = 1, end = 2 };
 
-}  // namespace log
+}  // namespace NboAttrLog
 
 /// Keeps an entity and its counterpart behind one connection in step. It hears of each change
 /// before all other observers and writes it at once if there is room; otherwise it leaves a mark
@@ -41,21 +41,22 @@ enum class Transaction : std::uint8_t { begin = 0, abort = 1, end = 2 };
 class StreamAdapter final : public Tracked<StreamAdapter, PtrInterface>,
                             private GenericNotifieeConst {
  public:
-  StreamAdapter(log::Session& session, Entity& entity, NboAttrLog::EntityId id, log::Rights rights);
+  StreamAdapter(NboAttrLog::Demuxer& demuxer, Entity& entity, NboAttrLog::EntityId id,
+                NboAttrLog::Rights rights);
   ~StreamAdapter() override;
 
   /// Null once it has ended.
   Entity* entity() const noexcept { return entity_; }
   NboAttrLog::EntityId id() const noexcept { return id_; }
-  log::Rights rights() const noexcept { return rights_; }
-  log::Session& session() const noexcept { return session_; }
-  const log::Layout& layout() const noexcept { return layout_; }
-  const log::Row& rowAt(std::size_t place) const noexcept { return layout_.rows()[place]; }
-  const void* get(const log::Row& row, const void* key) const {
+  NboAttrLog::Rights rights() const noexcept { return rights_; }
+  NboAttrLog::Demuxer& demuxer() const noexcept { return demuxer_; }
+  const NboAttrLog::Layout& layout() const noexcept { return layout_; }
+  const NboAttrLog::Row& rowAt(std::size_t place) const noexcept { return layout_.rows()[place]; }
+  const void* get(const NboAttrLog::Row& row, const void* key) const {
     return row.access->get(entity_, key);
   }
 
-  log::FlowIn& flowIn() { return flowIn_ ? *flowIn_ : newFlowIn(); }
+  NboAttrLog::FlowIn& flowIn() { return flowIn_ ? *flowIn_ : newFlowIn(); }
 
   /// Lets later passes send everything. Who shares `untilSent` is told when it is dropped: that is
   /// when all is sent, also of the children.
@@ -76,22 +77,23 @@ class StreamAdapter final : public Tracked<StreamAdapter, PtrInterface>,
   void onZeroReferences() override { end(true); }
   bool isVisitedFirst() const override { return true; }
 
-  [[noreturn]] void refuseChange(const log::Row& row) const;
-  log::FlowIn& newFlowIn();
+  [[noreturn]] void refuseChange(const NboAttrLog::Row& row) const;
+  NboAttrLog::FlowIn& newFlowIn();
   template <class WriteValue>
-  void writeEntry(const log::Row& row, const void* key, bool isDeleted, const WriteValue& value);
+  void writeEntry(const NboAttrLog::Row& row, const void* key, bool isDeleted,
+                  const WriteValue& value);
   void writeReference(std::size_t row, const void* key, const Entity* entity);
-  void writeChild(const log::Row& row, const void* key, Entity& child);
+  void writeChild(const NboAttrLog::Row& row, const void* key, Entity& child);
   void endChildren();
 
-  log::Session& session_;
+  NboAttrLog::Demuxer& demuxer_;
   Entity* entity_;
-  const log::Layout& layout_;
+  const NboAttrLog::Layout& layout_;
   const NboAttrLog::EntityId id_;
-  const log::Rights rights_;
+  const NboAttrLog::Rights rights_;
   Ptr<Entity::NotifieeConst> notifiee_;
-  std::unique_ptr<log::FlowOut> flowOut_;  // while the peer lacks something
-  std::unique_ptr<log::FlowIn> flowIn_;    // since the peer has sent something
+  std::unique_ptr<NboAttrLog::FlowOut> flowOut_;  // while the peer lacks something
+  std::unique_ptr<NboAttrLog::FlowIn> flowIn_;    // since the peer has sent something
 };
 
 }  // namespace Kiv

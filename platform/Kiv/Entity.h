@@ -9,11 +9,15 @@
 
 namespace Kiv {
 
+class StreamAdapter;
+
 /// An object of the shared data model: it has attributes, observers, and perhaps a parent that
 /// holds it. It belongs to one thread, with all its handles, unless VFPtrInterface says otherwise.
 class Entity : public PtrInterface {
  public:
   class NotifieeConst;
+  /// Keeps an entity of any type in step with its counterpart in another process.
+  using KivNboAttrLogSa = StreamAdapter;
 
   NotifieeList* notifieeList() const override { return &notifiees_; }
   void zeroReferencesIs(bool) override;

@@ -57,7 +57,7 @@ struct Mounting {
                     MountedRoots::Access access = readOnly)
       : root(mounted.mount("a", access)) {
     record(0, 1, [&](auto& to) { to << version; });
-    record(1, Kiv::log::creation, answer);
+    record(1, Kiv::NboAttrLog::creation, answer);
     host = dynamic_cast<Host*>(root.entity.get());
   }
 
@@ -67,8 +67,8 @@ struct Mounting {
     settle(loop);
   }
   void record(AttributeId attribute, const Write& payload) { record(top, attribute, payload); }
-  void transaction(AttributeId attribute, Kiv::log::Transaction type) {
-    record(Kiv::log::transaction,
+  void transaction(AttributeId attribute, Kiv::NboAttrLog::Transaction type) {
+    record(Kiv::NboAttrLog::transaction,
            [&](auto& to) { to << attribute << static_cast<std::uint8_t>(type); });
   }
 

@@ -44,28 +44,29 @@ const Refused refused[] = {
     {"a child with no interface's name", card,
      [](auto& to) { to << ~std::uint64_t{0} << "x" << EntityId{8}; },
      "no interface name packs to the identifier"},
-    {"a transaction of a single value's deletion", Kiv::log::transaction,
+    {"a transaction of a single value's deletion", Kiv::NboAttrLog::transaction,
      [](auto& to) { to << -changes << std::uint8_t{0}; }, "no records of attribute -259"},
-    {"a further piece of no text", Kiv::log::textRest, [](auto& to) { to << title << 'x'; },
+    {"a further piece of no text", Kiv::NboAttrLog::textRest, [](auto& to) { to << title << 'x'; },
      "a text that hasn't begun"},
-    {"pieces of a number", Kiv::log::textStart, [](auto& to) { to << changes << 9u; }, "no text"},
-    {"a text longer than it says", Kiv::log::textStart,
+    {"pieces of a number", Kiv::NboAttrLog::textStart, [](auto& to) { to << changes << 9u; },
+     "no text"},
+    {"a text longer than it says", Kiv::NboAttrLog::textStart,
      [](auto& to) { to << title << 1u << std::uint16_t{0}; }, "beyond its end"},
-    {"an envelope without a head", Kiv::log::envelope, [](auto& to) { to << std::uint32_t{0}; },
-     "head of 0 bytes in a record of 4"},
-    {"an envelope's head longer than the record", Kiv::log::envelope,
+    {"an envelope without a head", Kiv::NboAttrLog::envelope,
+     [](auto& to) { to << std::uint32_t{0}; }, "head of 0 bytes in a record of 4"},
+    {"an envelope's head longer than the record", Kiv::NboAttrLog::envelope,
      [](auto& to) { to << std::uint16_t{9} << std::uint16_t{0} << card; },
      "9 bytes in a record of 8"},
-    {"an envelope without a child's attribute", Kiv::log::envelope,
+    {"an envelope without a child's attribute", Kiv::NboAttrLog::envelope,
      [](auto& to) { to << std::uint16_t{8} << std::uint16_t{0} << changes << 0u; },
      "no records of attribute 144"},
-    {"an envelope whose identifier lies in its key", Kiv::log::envelope,
+    {"an envelope whose identifier lies in its key", Kiv::NboAttrLog::envelope,
      [](auto& to) {
        to << std::uint16_t{8} << std::uint16_t{9} << card << 0u << IntfId("Ethernet9") << "x"
           << EntityId{8};
      },
      "before the end of the key"},
-    {"an envelope whose identifier lies behind it", Kiv::log::envelope,
+    {"an envelope whose identifier lies behind it", Kiv::NboAttrLog::envelope,
      [](auto& to) {
        to << std::uint16_t{8} << std::uint16_t{30} << card << 0u << IntfId("Ethernet9") << "x"
           << EntityId{8};
@@ -95,7 +96,7 @@ TEST_F(Received, aRecordOfAnUnknownEntityIsPassedOver) {
 }
 
 TEST_F(Received, resynchronisationDeletesWhatIsntSentAgain) {
-  using Kiv::log::Transaction;
+  using Kiv::NboAttrLog::Transaction;
   const auto entry = [&](std::uint16_t vlan) {
     record(vniOfVlan, [=](auto& to) { to << vlan << 7u; });
   };
@@ -108,9 +109,9 @@ TEST_F(Received, resynchronisationDeletesWhatIsntSentAgain) {
   transaction(vniOfVlan, Transaction::end);
   EXPECT_EQ(host->vniOfVlan().count(), 2u);
   EXPECT_EQ(host->vniOfVlan(2), Vxlan::VniOrNone(7));
-  record(Kiv::log::syncMode, [](auto& to) { to << 2u; });
+  record(Kiv::NboAttrLog::syncMode, [](auto& to) { to << 2u; });
   entry(4);
-  record(Kiv::log::syncMode, [](auto& to) { to << 0u; });
+  record(Kiv::NboAttrLog::syncMode, [](auto& to) { to << 0u; });
   EXPECT_EQ(host->vniOfVlan().count(), 1u);
 }
 
@@ -119,7 +120,7 @@ TEST_F(Received, anObserversErrorCostsNoEntry) {
     using Notifiee::onVniOfVlan;
     void onVniOfVlan(Bridging::VlanId) override { throw std::runtime_error("observer"); }
   };
-  using Kiv::log::Transaction;
+  using Kiv::NboAttrLog::Transaction;
   const auto observer = observe<Observer>(host);
   const auto entry = [&](std::uint16_t vlan, unsigned vni) {
     record(vniOfVlan, [=](auto& to) { to << vlan << vni; });
@@ -140,11 +141,11 @@ TEST_F(Received, anObserverMayLetAnEntityGoThatIsResynchronised) {
     void onLoad(Bridging::VlanId) override { host->cardDel(notifier()->slot()); }
     Host* host;
   };
-  for (const AttributeId marker : {Kiv::log::transaction, Kiv::log::syncMode}) {
+  for (const AttributeId marker : {Kiv::NboAttrLog::transaction, Kiv::NboAttrLog::syncMode}) {
     Mounting mounting(createHost, 1, writable);
     const auto resynchronise = [&](std::uint8_t type, std::uint32_t mode) {
       mounting.record(4, marker, [&](auto& to) {
-        marker == Kiv::log::syncMode ? to << mode : to << load << type;
+        marker == Kiv::NboAttrLog::syncMode ? to << mode : to << load << type;
       });
     };
     mounting.record(card, [](auto& to) { to << IntfId("Ethernet1") << "x" << EntityId{4}; });
@@ -175,7 +176,7 @@ TEST_F(Received, aChildWithOtherArgumentsReplacesTheOldOne) {
 
 TEST_F(Received, anEnvelopeHoldsAChild) {
   const auto envelope = [&](std::uint16_t idOffset, EntityId id, const char* gap) {
-    record(Kiv::log::envelope, [=](auto& to) {
+    record(Kiv::NboAttrLog::envelope, [=](auto& to) {
       to << std::uint16_t{14} << idOffset << changes << card << std::uint16_t{0} << 0u
          << IntfId("Ethernet1") << "x";
       to->write(gap, std::strlen(gap));
@@ -187,7 +188,7 @@ TEST_F(Received, anEnvelopeHoldsAChild) {
   record(6, voltage, [](auto& to) { to << std::uint16_t{5}; });
   EXPECT_EQ(reports.text, "");
   EXPECT_EQ(host->card(IntfId("Ethernet1"))->voltage(), 5);
-  record(-Kiv::log::envelope, [](auto& to) {
+  record(-Kiv::NboAttrLog::envelope, [](auto& to) {
     to << std::uint16_t{8} << std::uint16_t{0} << -card << IntfId("Ethernet1");
   });
   EXPECT_EQ(host->card().count(), 0u);
@@ -247,16 +248,16 @@ TEST_F(Received, recordsAreAppliedOneByOne) {
 }
 
 TEST_F(Received, aLongTextComesInPieces) {
-  record(Kiv::log::textStart, [](auto& to) {
+  record(Kiv::NboAttrLog::textStart, [](auto& to) {
     to << title << 300u;
     to->write("ab", 2);
   });
-  record(Kiv::log::textStart, [](auto& to) {
+  record(Kiv::NboAttrLog::textStart, [](auto& to) {
     to << title << 4u;
     to->write("ab", 2);
   });
   EXPECT_EQ(host->title(), "");
-  record(Kiv::log::textRest, [](auto& to) {
+  record(Kiv::NboAttrLog::textRest, [](auto& to) {
     to << title;
     to->write("cd", 2);
   });
@@ -266,7 +267,7 @@ TEST_F(Received, aLongTextComesInPieces) {
 // A damaged length or sequence ends the connection, at the latest with the next record. Whatever
 // else is damaged, the next record applies.
 TEST(ReceivedHeader, isCheckedInEveryByte) {
-  for (std::size_t byte = 0; byte < Kiv::NboAttrLog::Header::size; ++byte)
+  for (std::size_t byte = 0; byte < Kiv::NboAttrLog::MsgHeader::size; ++byte)
     for (const char damage : {1, 0x40, -1}) {
       SCOPED_TRACE("byte " + std::to_string(byte));
       Mounting mounting;
@@ -313,7 +314,7 @@ TEST(ReceivedCreation, isRefusedUnlessThisProcessKnowsIt) {
     Mounting mounting(each.payload);
     EXPECT_THAT(mounting.reports.text, HasSubstr(each.error));
     EXPECT_FALSE(mounting.root.entity);
-    mounting.record(1, Kiv::log::creation, createHost);
+    mounting.record(1, Kiv::NboAttrLog::creation, createHost);
     EXPECT_TRUE(mounting.root.entity);
   }
 }
@@ -327,7 +328,7 @@ TEST(ReceivedHello, isRefusedFromAnotherVersion) {
   const auto& root = mounted.mount("a", readOnly);
   const Ptr<Out> out = Ptr<Out>::adopt(new Out);
   write(out, 0, 1, [](auto& to) { to << 2u; });
-  write(out, 1, Kiv::log::creation, createHost);
+  write(out, 1, Kiv::NboAttrLog::creation, createHost);
   sockets.send(unsent(out));
   settle(loop);
   EXPECT_THAT(reports.text, HasSubstr("version 2 of the attribute log, this one 1"));
@@ -388,7 +389,7 @@ TEST(ReceivedByOwner, aStoppedPeerGetsOnlyWhatIsLeft) {
 // A process passes on what it has mounted. Both its owner and a process that mounts from it list
 // the entries of a card at the same time: neither list ends with what the other has yet to send.
 TEST(ReceivedFromBothEnds, listsDontMix) {
-  using Kiv::log::Transaction;
+  using Kiv::NboAttrLog::Transaction;
   Mounting mounting(createHost, 1, writable);
   OfferedRoots offered(mounting.loop);
   offered.rootIs("a", mounting.host);
@@ -406,11 +407,11 @@ TEST(ReceivedFromBothEnds, listsDontMix) {
   mounting.transaction(card, Transaction::end);
   fromPeer(0, 2, [](auto& to) { to << 0u << "a" << true; });
   fromPeer(top, card, [](auto& to) { to << IntfId("Ethernet1") << "x" << EntityId{3}; });
-  fromPeer(3, Kiv::log::transaction, marker(Transaction::begin));
+  fromPeer(3, Kiv::NboAttrLog::transaction, marker(Transaction::begin));
   fromPeer(3, load, [](auto& to) { to << std::uint16_t{5} << 0.5; });
   mounting.record(card, [](auto& to) { to << IntfId("Ethernet1") << "x" << EntityId{4}; });
-  mounting.record(4, Kiv::log::transaction, marker(Transaction::begin));
-  fromPeer(3, Kiv::log::transaction, marker(Transaction::end));
+  mounting.record(4, Kiv::NboAttrLog::transaction, marker(Transaction::begin));
+  fromPeer(3, Kiv::NboAttrLog::transaction, marker(Transaction::end));
   EXPECT_EQ(mounting.host->card(IntfId("Ethernet1"))->load(5), 0.5);
 }
 
@@ -443,11 +444,11 @@ String arrived(std::string_view stream) {
 }
 
 TEST(ReceivedStream, appliesWholeRecordsOnly) {
-  using Kiv::NboAttrLog::Header;
+  using Kiv::NboAttrLog::MsgHeader;
   const Reports reports;
   const std::string stream = recordedStream();
   for (std::size_t start = 0; start < stream.size();) {
-    const std::size_t size = Header::size + Header::read(stream.data() + start).payloadSize;
+    const std::size_t size = MsgHeader::size + MsgHeader::read(stream.data() + start).payloadSize;
     const String before = arrived(std::string_view(stream).substr(0, start));
     for (std::size_t cut = 1; cut < size; ++cut)
       ASSERT_EQ(arrived(std::string_view(stream).substr(0, start + cut)), before);

@@ -101,10 +101,10 @@ void Connection::receive() {
 }
 
 void Connection::readRecords() {
-  while (in_->readableBytes() >= Header::size) {
+  while (in_->readableBytes() >= MsgHeader::size) {
     const std::uint32_t start = in_->position();
-    const Header header = Header::read(in_->next<std::array<char, Header::size>>().data());
-    if (header.sequence != nextSequence_ || header.payloadSize > Header::greatestPayload)
+    const MsgHeader header = MsgHeader::read(in_->next<std::array<char, MsgHeader::size>>().data());
+    if (header.sequence != nextSequence_ || header.payloadSize > MsgHeader::greatestPayload)
       return user_.onEnd("its records have lost their order");
     if (in_->readableBytes() < header.payloadSize) {
       in_->positionIs(start);

@@ -15,7 +15,7 @@ class Connection {
   /// Whom a connection tells. What arrives is read by onRecord(), whose input ends with the record.
   class User {
    public:
-    virtual void onRecord(const Header& header, In& in) = 0;
+    virtual void onRecord(const MsgHeader& header, In& in) = 0;
     /// There is room for a pass.
     virtual void onRoom() = 0;
     /// The last call. The connection may end in it. Without a reason the peer has ended it.

@@ -12,7 +12,7 @@ namespace Kiv::NboAttrLog {
 using EntityId = std::uint64_t;
 
 /// What stands before the payload of every record.
-struct Header {
+struct MsgHeader {
   static constexpr std::uint32_t size = 16;
   static constexpr std::uint32_t greatestPayload = 0x7fffffff - size;
 
@@ -29,7 +29,7 @@ struct Header {
         networkOrder(entity << 16 | sequence)};
     std::memcpy(to, words, size);
   }
-  static Header read(const char* from) noexcept {
+  static MsgHeader read(const char* from) noexcept {
     std::uint64_t words[2];
     std::memcpy(words, from, size);
     const std::uint64_t first = networkOrder(words[0]), second = networkOrder(words[1]);
@@ -45,8 +45,8 @@ class OutRecord {
  public:
   OutRecord(Out& out, EntityId entity, AttributeId attribute)
       : out_(out), start_(out.unsent().size()) {
-    char header[Header::size];
-    Header{0, attribute, entity, out.nextSequence()}.write(header);
+    char header[MsgHeader::size];
+    MsgHeader{0, attribute, entity, out.nextSequence()}.write(header);
     out.write(header, sizeof header);
   }
   OutRecord(const OutRecord&) = delete;
@@ -55,8 +55,8 @@ class OutRecord {
   }
 
   void end() {
-    const std::size_t size = out_.unsent().size() - start_ - Header::size;
-    if (size > Header::greatestPayload)
+    const std::size_t size = out_.unsent().size() - start_ - MsgHeader::size;
+    if (size > MsgHeader::greatestPayload)
       throwRangeException("attribute log: a record of 2 gigabytes");
     const auto payloadSize = networkOrder(static_cast<std::uint32_t>(size));
     out_.overwrite(start_, &payloadSize, sizeof payloadSize);

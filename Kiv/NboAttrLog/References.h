@@ -10,18 +10,18 @@
 
 #include "Kiv/StreamAdapter.h"
 
-namespace Kiv::log {
+namespace Kiv::NboAttrLog {
 
 /// The attributes that refer to entities. What the peer gets of them depends on whether it has the
 /// entity, and is sent again when that changes.
 class References {
  public:
-  explicit References(Session& session) noexcept : session_(session) {}
+  explicit References(Demuxer& demuxer) noexcept : demuxer_(demuxer) {}
 
   /// By which identifier an attribute of the adapter refers to an entity, or null: 0 if the peer
   /// doesn't get that, and none as long as it is about to.
-  std::optional<NboAttrLog::EntityId> refer(const StreamAdapter& adapter, std::size_t row,
-                                            const void* key, const Entity* entity);
+  std::optional<EntityId> refer(const StreamAdapter& adapter, std::size_t row, const void* key,
+                                const Entity* entity);
   /// The peer has just got the entity, or lost it.
   void areDueTo(const Entity* entity);
   /// The adapter has ended, and sends nothing any more.
@@ -35,20 +35,20 @@ class References {
 
  private:
   struct Reference {
-    NboAttrLog::EntityId adapter;
+    EntityId adapter;
     std::size_t row;
     std::string key;
     friend auto operator<=>(const Reference&, const Reference&) = default;
   };
   using ReferenceTo = std::pair<const Entity*, Reference>;
 
-  const StreamAdapter* nearestAdapter(const Entity* entity, NboAttrLog::EntityId tree) const;
+  const StreamAdapter* nearestAdapter(const Entity* entity, EntityId tree) const;
 
-  Session& session_;
+  Demuxer& demuxer_;
   std::map<Reference, const Entity*> entities_;  // of those that may have to be sent again
   std::set<ReferenceTo> byEntity_;               // the same ones
   std::vector<ReferenceTo> postponed_;           // until their entity comes
   std::vector<ReferenceTo> due_;
 };
 
-}  // namespace Kiv::log
+}  // namespace Kiv::NboAttrLog

@@ -1,30 +1,30 @@
-#include "Kiv/log/Session.h"
+#include "Kiv/NboAttrLog/Demuxer.h"
 
 #include <utility>
 
+#include "Kiv/NboAttrLog/FlowIn.h"
 #include "Kiv/Trace.h"
 #include "Kiv/allocate.h"
-#include "Kiv/log/FlowIn.h"
 #include "Kiv/text.h"
 
-namespace Kiv::log {
+namespace Kiv::NboAttrLog {
 
-Session::Session(Pelto::EventLoop& loop, int socket, std::size_t bufferSize, Side side)
+Demuxer::Demuxer(Pelto::EventLoop& loop, int socket, std::size_t bufferSize, Side side)
     : side_(side),
       newestId_(createdEntity + static_cast<EntityId>(side) - 1),
       connection_(loop, socket, bufferSize, *this) {}
 
-Session::~Session() {
+Demuxer::~Demuxer() {
   while (!adapters_.empty()) Ptr<StreamAdapter>(adapters_.begin()->second)->end(false);
 }
 
-void Session::sendHello() {
-  NboAttrLog::OutRecord record(*out(), noEntity, hello);
+void Demuxer::sendHello() {
+  OutRecord record(*out(), noEntity, hello);
   out() << version;
   record.end();
 }
 
-void Session::requireVersion(NboAttrLog::In& in) {
+void Demuxer::requireVersion(In& in) {
   const std::uint32_t found = in.nextU32();
   if (found == version) return;
   isUnderstood_ = false;
@@ -33,27 +33,27 @@ void Session::requireVersion(NboAttrLog::In& in) {
                              valueToStrep(found), valueToStrep(version)));
 }
 
-void Session::report(unsigned level, const String& peer, const char* what, const char* error) {
+void Demuxer::report(unsigned level, const String& peer, const char* what, const char* error) {
   static const TraceHandle handle("AttributeLog", true);
   if (const auto line = TraceHelper::createIfEnabled(handle, level)) {
     line->stream() << peer << ": " << what << ": " << error;
-    line->trace("Session", __LINE__, "report");
+    line->trace("Demuxer", __LINE__, "report");
   }
 }
 
-StreamAdapter* Session::adapterOf(const Entity* entity, EntityId tree) const noexcept {
+StreamAdapter* Demuxer::adapterOf(const Entity* entity, EntityId tree) const noexcept {
   const auto known = adapterOfEntity_.lower_bound({entity, tree});
   const bool isKnown = known != adapterOfEntity_.end() && known->first.first == entity &&
                        (tree == 0 || known->first.second == tree);
   return isKnown ? known->second : nullptr;
 }
 
-StreamAdapter* Session::findAdapter(EntityId id) const noexcept {
+StreamAdapter* Demuxer::findAdapter(EntityId id) const noexcept {
   const auto known = adapters_.find(id);
   return known == adapters_.end() ? nullptr : latest_ = known->second.get();
 }
 
-StreamAdapter& Session::newAdapter(Entity& entity, Rights rights) {
+StreamAdapter& Demuxer::newAdapter(Entity& entity, Rights rights) {
   newestId_ += 2;
   const auto adapter = allocate<StreamAdapter>(*this, entity, newestId_, rights);
   adapterIs(adapter);
@@ -61,17 +61,17 @@ StreamAdapter& Session::newAdapter(Entity& entity, Rights rights) {
 }
 
 // Identifiers that this end gives can only come back for the same entity.
-void Session::requireFree(EntityId id, const Entity* entity, EntityId tree) const {
+void Demuxer::requireFree(EntityId id, const Entity* entity, EntityId tree) const {
   const StreamAdapter* known = adapterOf(id);
   const bool isFree = known ? known == adapterOf(entity, tree)
-                            : id > createdEntity && id <= NboAttrLog::Header::greatestEntity &&
+                            : id > createdEntity && id <= MsgHeader::greatestEntity &&
                                   id % 2 != static_cast<EntityId>(side_);
   if (!isFree) throwRangeException(format("the identifier %s isn't free", valueToStrep(id)));
 }
 
 // An entity that stays while its counterpart was created anew gets an adapter that knows nothing of
 // the old one.
-void Session::entityIdIs(Entity& entity, EntityId id, Rights rights) {
+void Demuxer::entityIdIs(Entity& entity, EntityId id, Rights rights) {
   StreamAdapter* const old = adapterOf(&entity, rights.tree);
   if (old && old->id() == id) return;
   if (old) old->end(false);
@@ -81,13 +81,13 @@ void Session::entityIdIs(Entity& entity, EntityId id, Rights rights) {
   if (awaited_.contains(id)) arrived_.push_back(id);
 }
 
-void Session::adapterIs(const Ptr<StreamAdapter>& adapter) {
+void Demuxer::adapterIs(const Ptr<StreamAdapter>& adapter) {
   adapters_[adapter->id()] = adapter;
   adapterOfEntity_[{adapter->entity(), adapter->rights().tree}] = adapter.get();
   references_.areDueTo(adapter->entity());
 }
 
-void Session::adapterDel(StreamAdapter& adapter) {
+void Demuxer::adapterDel(StreamAdapter& adapter) {
   adapterOfEntity_.erase({adapter.entity(), adapter.rights().tree});
   references_.areDueTo(adapter.entity());
   references_.forget(adapter);
@@ -95,14 +95,14 @@ void Session::adapterDel(StreamAdapter& adapter) {
   adapters_.erase(adapter.id());
 }
 
-void Session::waitFor(EntityId id, const StreamAdapter& adapter) {
+void Demuxer::waitFor(EntityId id, const StreamAdapter& adapter) {
   awaited_[id].insert(adapter.id());
 }
 
 // No error ends more than its own record. An observer's error comes through here too, after its
 // change was stored.
 template <class Apply>
-bool Session::applyOrReport(const Apply& apply) {
+bool Demuxer::applyOrReport(const Apply& apply) {
   try {
     apply();
     return true;
@@ -115,7 +115,7 @@ bool Session::applyOrReport(const Apply& apply) {
   return false;
 }
 
-void Session::resolveArrived() {
+void Demuxer::resolveArrived() {
   while (!arrived_.empty()) {
     const EntityId id = arrived_.back();
     arrived_.pop_back();
@@ -130,12 +130,12 @@ void Session::resolveArrived() {
   }
 }
 
-void Session::refuse(const NboAttrLog::Header& header) {
+void Demuxer::refuse(const MsgHeader& header) {
   throwRangeException(format("there is no entity %s for a record of attribute %s",
                              valueToStrep(header.entity), valueToStrep(header.attribute)));
 }
 
-void Session::onRecord(const NboAttrLog::Header& header, NboAttrLog::In& in) {
+void Demuxer::onRecord(const MsgHeader& header, In& in) {
   if (!isUnderstood_) return;
   applyOrReport([&] {
     if (header.entity <= createdEntity)
@@ -148,20 +148,20 @@ void Session::onRecord(const NboAttrLog::Header& header, NboAttrLog::In& in) {
   if (!arrived_.empty()) resolveArrived();
 }
 
-void Session::onEnd(const String& reason) {
+void Demuxer::onEnd(const String& reason) {
   if (!reason.empty())
     report(0, connection_.peerName(), "the connection has ended", reason.characters());
   onLost();
 }
 
-void Session::schedule(StreamAdapter& adapter, bool isWhole) {
+void Demuxer::schedule(StreamAdapter& adapter, bool isWhole) {
   (isWhole ? whole_ : changed_).push_back(&adapter);
   out();
 }
 
 // What is new and what has changed are served first in turn: neither keeps the other waiting.
 // References that are due go before both, so that a peer that is in step has them.
-void Session::onRoom() {
+void Demuxer::onRoom() {
   references_.sendDue();
   isChangedFirst_ = !isChangedFirst_;
   runPasses(isChangedFirst_ ? changed_ : whole_);
@@ -169,7 +169,7 @@ void Session::onRoom() {
   if (changed_.empty() && whole_.empty()) references_.sendPostponed();
 }
 
-void Session::runPasses(Queue& queue) {
+void Demuxer::runPasses(Queue& queue) {
   while (!queue.empty() && references_.sendDue()) {
     const Ptr<StreamAdapter> adapter = queue.front();
     if (!adapter->pass()) return;
@@ -177,4 +177,4 @@ void Session::runPasses(Queue& queue) {
   }
 }
 
-}  // namespace Kiv::log
+}  // namespace Kiv::NboAttrLog

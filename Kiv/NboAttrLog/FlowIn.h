@@ -9,7 +9,7 @@
 
 #include "Kiv/StreamAdapter.h"
 
-namespace Kiv::log {
+namespace Kiv::NboAttrLog {
 
 /// Applies what the peer sends about an entity, and keeps what has arrived in part. Changes go
 /// through the entity's own members, so its observers hear of them as of local ones.
@@ -19,7 +19,7 @@ class FlowIn {
 
   /// Applies a record of the peer: all of it, or nothing if that raises an exception. One that an
   /// observer raises comes through, too: then the change stays.
-  void apply(AttributeId id, NboAttrLog::In& in);
+  void apply(AttributeId id, In& in);
   /// Whether a change is the one that a record makes, which the peer knows. Every other change is a
   /// local one, also if an observer makes it meanwhile, to the same value.
   bool isApplying(std::size_t row, const void* key) {
@@ -33,14 +33,14 @@ class FlowIn {
     if (adapter_.rights().isWritableHere) unlisted_ = ~std::uint64_t{0};
   }
   /// The peer has announced an entity that a reference waited for.
-  void entityArrived(NboAttrLog::EntityId id);
+  void entityArrived(EntityId id);
 
  private:
   /// What the record that is being applied changes.
   struct Change {
     std::size_t row;
     const void* key;
-    NboAttrLog::EntityId child = 0;  // that it announces
+    EntityId child = 0;  // that it announces
     bool isHeard = false;
   };
   class Applied;
@@ -63,21 +63,21 @@ class FlowIn {
   [[noreturn]] void refuse(AttributeId id) const;
   Entry entryOf(std::size_t row, const void* key) const;
 
-  void applySpecial(AttributeId id, NboAttrLog::In& in);
-  void applyReference(std::size_t row, void* key, NboAttrLog::In& in);
-  void applyChild(std::size_t row, AnyValue& key, NboAttrLog::In& in, std::uint32_t bytesFromId);
+  void applySpecial(AttributeId id, In& in);
+  void applyReference(std::size_t row, void* key, In& in);
+  void applyChild(std::size_t row, AnyValue& key, In& in, std::uint32_t bytesFromId);
   void applyDeletion(std::size_t row, void* key);
-  void applyRecord(Place place, NboAttrLog::In& in, std::uint32_t bytesFromId = 0);
-  void applyEnvelope(AttributeId id, NboAttrLog::In& in);
+  void applyRecord(Place place, In& in, std::uint32_t bytesFromId = 0);
+  void applyEnvelope(AttributeId id, In& in);
   void set(std::size_t row, const void* key, const void* value);
   void bindChild(Entity* child);
 
-  void startText(NboAttrLog::In& in);
-  void continueText(std::size_t row, NboAttrLog::In& in);
+  void startText(In& in);
+  void continueText(std::size_t row, In& in);
   void endText();
 
   void applyTransaction(std::size_t row, Transaction type);
-  void applySyncMode(NboAttrLog::In& in);
+  void applySyncMode(In& in);
   void markEntries(std::size_t row);
   void unmark(std::size_t row, const void* key);
   void deleteMarked(std::size_t row);
@@ -89,9 +89,9 @@ class FlowIn {
   Change* applied_ = nullptr;
   std::uint64_t open_ = 0;  // a bit for each collection whose entries may be marked for deletion
   std::optional<Text> text_;
-  std::map<Entry, NboAttrLog::EntityId> unresolved_;  // references to entities that haven't arrived
-  std::uint64_t unlisted_ = 0;  // a bit for each attribute that the peer has yet to list
-  std::set<Entry> newer_;       // what has changed here meanwhile
+  std::map<Entry, EntityId> unresolved_;  // references to entities that haven't arrived
+  std::uint64_t unlisted_ = 0;            // a bit for each attribute that the peer has yet to list
+  std::set<Entry> newer_;                 // what has changed here meanwhile
 };
 
-}  // namespace Kiv::log
+}  // namespace Kiv::NboAttrLog

@@ -1,12 +1,12 @@
-#include "Kiv/log/FlowOut.h"
+#include "Kiv/NboAttrLog/FlowOut.h"
 
 #include <algorithm>
 #include <bit>
 #include <utility>
 
-#include "Kiv/log/Session.h"
+#include "Kiv/NboAttrLog/Demuxer.h"
 
-namespace Kiv::log {
+namespace Kiv::NboAttrLog {
 
 // 1. A value is read when it is sent. So it is enough to mark what has changed, however often.
 //
@@ -25,8 +25,6 @@ namespace Kiv::log {
 // 5. Of one entity at most one text is on its way in pieces. It is sent to its end, then again if
 // it has changed, unless something short has taken its place.
 
-using NboAttrLog::OutRecord;
-
 namespace {
 
 constexpr std::size_t mostMarks = 10'000;  // besides one for each entry
@@ -35,7 +33,7 @@ const String& textAt(const void* value) { return *static_cast<const String*>(val
 
 /// A quarter of the buffer: a pass sends one when half of it is free.
 std::size_t pieceSize(const StreamAdapter& adapter) {
-  return std::max<std::size_t>(adapter.session().connection().bufferSize() / 4, 64);
+  return std::max<std::size_t>(adapter.demuxer().connection().bufferSize() / 4, 64);
 }
 
 }  // namespace
@@ -77,7 +75,7 @@ void FlowOut::unmark(std::size_t row, const void* key) {
   if (marked->second.empty()) keys_.erase(marked);
 }
 
-bool FlowOut::hasRoom() const { return adapter_.session().connection().hasRoomForPass(); }
+bool FlowOut::hasRoom() const { return adapter_.demuxer().connection().hasRoomForPass(); }
 
 bool FlowOut::pass() {
   const std::size_t rows = adapter_.layout().rows().size();
@@ -158,7 +156,7 @@ bool FlowOut::sendText(std::size_t row, const void* key, const String& current) 
 
 void FlowOut::sendPiece(const void* key) {
   const Row& row = adapter_.rowAt(text_->row);
-  const Ptr<NboAttrLog::Out>& out = adapter_.session().out();
+  const Ptr<Out>& out = adapter_.demuxer().out();
   OutRecord record(*out, adapter_.id(), text_->sent == 0 ? textStart : textRest);
   out << row.id();
   if (text_->sent == 0) {
@@ -172,10 +170,10 @@ void FlowOut::sendPiece(const void* key) {
 }
 
 void FlowOut::sendTransaction(std::size_t row, Transaction type) {
-  const Ptr<NboAttrLog::Out>& out = adapter_.session().out();
+  const Ptr<Out>& out = adapter_.demuxer().out();
   OutRecord record(*out, adapter_.id(), transaction);
   out << adapter_.rowAt(row).id() << static_cast<std::uint8_t>(type);
   record.end();
 }
 
-}  // namespace Kiv::log
+}  // namespace Kiv::NboAttrLog

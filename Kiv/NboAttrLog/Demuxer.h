@@ -9,22 +9,20 @@
 #include <vector>
 
 #include "Kiv/NboAttrLog/Connection.h"
+#include "Kiv/NboAttrLog/References.h"
 #include "Kiv/StreamAdapter.h"
-#include "Kiv/log/References.h"
 
-namespace Kiv::log {
-
-using NboAttrLog::EntityId;
+namespace Kiv::NboAttrLog {
 
 /// One end of a connection that trees are mounted over: finds the entity that a record is about,
 /// and shares out the room for what the peer lacks.
-class Session : private NboAttrLog::Connection::User {
+class Demuxer : private Connection::User {
  public:
   /// Each end gives every second identifier, so that both can create entities at the same time.
   enum class Side { owner = 0, mounting = 1 };
 
-  NboAttrLog::Connection& connection() noexcept { return connection_; }
-  const Ptr<NboAttrLog::Out>& out() noexcept { return connection_.out(); }
+  Connection& connection() noexcept { return connection_; }
+  const Ptr<Out>& out() noexcept { return connection_.out(); }
   /// Whether the peer has been sent all that it should know.
   bool isSent() const noexcept {
     return connection_.isSent() && changed_.empty() && whole_.empty() && references_.isSent();
@@ -56,8 +54,8 @@ class Session : private NboAttrLog::Connection::User {
   static void report(unsigned level, const String& peer, const char* what, const char* error);
 
  protected:
-  Session(Pelto::EventLoop& loop, int socket, std::size_t bufferSize, Side side);
-  ~Session();
+  Demuxer(Pelto::EventLoop& loop, int socket, std::size_t bufferSize, Side side);
+  ~Demuxer();
 
   static constexpr EntityId noEntity = 0;       // in records about the connection itself
   static constexpr EntityId createdEntity = 1;  // in those that create the top of a tree
@@ -72,20 +70,20 @@ class Session : private NboAttrLog::Connection::User {
 
   void sendHello();
   /// Raises an error if the peer speaks another version.
-  void requireVersion(NboAttrLog::In& in);
+  void requireVersion(In& in);
 
-  virtual void onControl(const NboAttrLog::Header& header, NboAttrLog::In& in) = 0;
+  virtual void onControl(const MsgHeader& header, In& in) = 0;
   /// The connection is lost. This may end in it.
   virtual void onLost() = 0;
 
  private:
   using Queue = std::deque<Ptr<StreamAdapter>>;
 
-  void onRecord(const NboAttrLog::Header& header, NboAttrLog::In& in) override;
+  void onRecord(const MsgHeader& header, In& in) override;
   void onRoom() override;
   void onEnd(const String& reason) override;
   StreamAdapter* findAdapter(EntityId id) const noexcept;
-  [[noreturn]] static void refuse(const NboAttrLog::Header& header);
+  [[noreturn]] static void refuse(const MsgHeader& header);
   void runPasses(Queue& queue);
   void adapterIs(const Ptr<StreamAdapter>& adapter);
   void resolveArrived();
@@ -107,7 +105,7 @@ class Session : private NboAttrLog::Connection::User {
   std::unordered_map<EntityId, std::set<EntityId>> awaited_;  // and the adapters that wait for them
   std::vector<EntityId> arrived_;                             // of the awaited ones
 
-  NboAttrLog::Connection connection_;
+  Connection connection_;
 };
 
-}  // namespace Kiv::log
+}  // namespace Kiv::NboAttrLog

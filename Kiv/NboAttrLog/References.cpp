@@ -1,14 +1,14 @@
-#include "Kiv/log/References.h"
+#include "Kiv/NboAttrLog/References.h"
 
-#include "Kiv/log/Session.h"
+#include "Kiv/NboAttrLog/Demuxer.h"
 
-namespace Kiv::log {
+namespace Kiv::NboAttrLog {
 
 // That of the entity itself or, until the peer knows it, of the nearest one above it.
 const StreamAdapter* References::nearestAdapter(const Entity* entity, EntityId tree) const {
   const StreamAdapter* nearest = nullptr;
   for (; entity && !nearest; entity = entity->parent().get())
-    nearest = session_.adapterOf(entity, tree);
+    nearest = demuxer_.adapterOf(entity, tree);
   return nearest;
 }
 
@@ -40,7 +40,7 @@ void References::areDueTo(const Entity* entity) {
        next != byEntity_.end() && next->first == entity; next = byEntity_.erase(next)) {
     due_.push_back(*next);
     entities_.erase(next->second);
-    session_.out();  // sooner or later there is room
+    demuxer_.out();  // sooner or later there is room
   }
 }
 
@@ -52,23 +52,23 @@ void References::forget(const StreamAdapter& adapter) {
 
 // What refers to another entity by now has been sent with that.
 bool References::sendDue() {
-  while (!due_.empty() && session_.connection().hasRoomForPass()) {
+  while (!due_.empty() && demuxer_.connection().hasRoomForPass()) {
     const auto [entity, reference] = std::move(due_.back());
     due_.pop_back();
-    StreamAdapter* const adapter = session_.adapterOf(reference.adapter);
+    StreamAdapter* const adapter = demuxer_.adapterOf(reference.adapter);
     if (!adapter) continue;
     const Row& row = adapter->rowAt(reference.row);
     row.withKey(reference.key, [&, place = reference.row, referred = entity](const void* key) {
       if (adapter->get(row, key) == referred) adapter->write(place, key);
     });
   }
-  return session_.connection().hasRoomForPass();
+  return demuxer_.connection().hasRoomForPass();
 }
 
 void References::sendPostponed() {
   for (const auto& each : std::exchange(postponed_, {}))
-    if (!session_.adapterOf(each.first)) due_.push_back(each);
+    if (!demuxer_.adapterOf(each.first)) due_.push_back(each);
   sendDue();
 }
 
-}  // namespace Kiv::log
+}  // namespace Kiv::NboAttrLog

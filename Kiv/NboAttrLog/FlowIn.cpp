@@ -1,13 +1,13 @@
-#include "Kiv/log/FlowIn.h"
+#include "Kiv/NboAttrLog/FlowIn.h"
 
 #include <algorithm>
 #include <exception>
 
 #include "Kiv/Exception.h"
-#include "Kiv/log/Session.h"
+#include "Kiv/NboAttrLog/Demuxer.h"
 #include "Kiv/text.h"
 
-namespace Kiv::log {
+namespace Kiv::NboAttrLog {
 
 // 1. A record is read to its end before anything is applied.
 //
@@ -29,9 +29,6 @@ namespace Kiv::log {
 //
 // 7. Of one entity at most one text arrives in pieces. Any other value that comes for its attribute
 // takes its place.
-
-using NboAttrLog::EntityId;
-using NboAttrLog::In;
 
 namespace {
 
@@ -116,7 +113,7 @@ inline FlowIn::Place FlowIn::placeOf(AttributeId id) const {
 void FlowIn::refuseAll() const {
   throwInternalException(format("write-update from readonly proxy: %s peerName: %s",
                                 String(adapter_.entity()->fullName()),
-                                adapter_.session().connection().peerName()));
+                                adapter_.demuxer().connection().peerName()));
 }
 
 void FlowIn::refuse(AttributeId id) const {
@@ -158,12 +155,12 @@ void FlowIn::applyDeletion(std::size_t row, void* key) {
 void FlowIn::applyReference(std::size_t row, void* key, In& in) {
   const EntityId id = in.nextU64();
   requireEnd(in);
-  const StreamAdapter* referred = id ? adapter_.session().adapterOf(id) : nullptr;
+  const StreamAdapter* referred = id ? adapter_.demuxer().adapterOf(id) : nullptr;
   Entity* entity = referred ? entityOf(*referred, rowAt(row)) : nullptr;
   forget(row, key);
   if (id && !entity) {
     unresolved_[entryOf(row, key)] = id;
-    adapter_.session().waitFor(id, adapter_);
+    adapter_.demuxer().waitFor(id, adapter_);
   }
   set(row, key, entity);
 }
@@ -172,7 +169,7 @@ void FlowIn::applyReference(std::size_t row, void* key, In& in) {
 void FlowIn::entityArrived(EntityId id) {
   const Ptr<Entity> held = adapter_.entity();
   while (adapter_.entity()) {
-    const StreamAdapter* referred = adapter_.session().adapterOf(id);
+    const StreamAdapter* referred = adapter_.demuxer().adapterOf(id);
     const auto waiting =
         std::ranges::find(unresolved_, id, [](const auto& each) { return each.second; });
     if (!referred || waiting == unresolved_.end()) return;
@@ -199,7 +196,7 @@ void FlowIn::applyChild(std::size_t row, AnyValue& key, In& in, std::uint32_t by
   const auto child = [&] {
     return static_cast<Entity*>(const_cast<void*>(access.get(owner, key.address())));
   };
-  adapter_.session().requireFree(id, child(), adapter_.rights().tree);
+  adapter_.demuxer().requireFree(id, child(), adapter_.rights().tree);
   Applied applied(*this, row, key.address(), id);
   try {
     const Expect inTheWay(Exception::Id::nameInUse);
@@ -215,7 +212,7 @@ void FlowIn::applyChild(std::size_t row, AnyValue& key, In& in, std::uint32_t by
 void FlowIn::bindChild(Entity* child) {
   if (!child) return;
   applied_->isHeard = true;
-  adapter_.session().entityIdIs(*child, applied_->child, adapter_.rights());
+  adapter_.demuxer().entityIdIs(*child, applied_->child, adapter_.rights());
 }
 
 // An observer may be told of a key that equals the record's. A child that is in the way goes before
@@ -368,4 +365,4 @@ void FlowIn::deleteMarked(std::size_t row) {
   if (first) std::rethrow_exception(first);
 }
 
-}  // namespace Kiv::log
+}  // namespace Kiv::NboAttrLog

@@ -1,9 +1,9 @@
-#include "Kiv/log/AnyValue.h"
+#include "Kiv/NboAttrLog/AnyValue.h"
 
-namespace Kiv::log {
+namespace Kiv::NboAttrLog {
 
 std::string encoded(const ValueOps& ops, const void* key) {
-  static thread_local const auto out = Ptr<NboAttrLog::Out>::adopt(new NboAttrLog::Out);
+  static thread_local const auto out = Ptr<Out>::adopt(new Out);
   ops.write(out, key);
   const auto bytes = out->unsent();
   std::string text(bytes.begin(), bytes.end());
@@ -15,4 +15,4 @@ bool isSameEncoding(const ValueOps& ops, const void* a, const void* b) {
   return encoded(ops, a) == encoded(ops, b);
 }
 
-}  // namespace Kiv::log
+}  // namespace Kiv::NboAttrLog

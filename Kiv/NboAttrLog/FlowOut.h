@@ -8,7 +8,7 @@
 
 #include "Kiv/StreamAdapter.h"
 
-namespace Kiv::log {
+namespace Kiv::NboAttrLog {
 
 /// What the peer doesn't know yet of an entity, and how far that is sent.
 class FlowOut {
@@ -55,4 +55,4 @@ class FlowOut {
   std::optional<Text> text_;             // that is being sent in pieces
 };
 
-}  // namespace Kiv::log
+}  // namespace Kiv::NboAttrLog

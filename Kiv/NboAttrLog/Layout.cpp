@@ -1,11 +1,11 @@
-#include "Kiv/log/Layout.h"
+#include "Kiv/NboAttrLog/Layout.h"
 
 #include <string_view>
 #include <unordered_map>
 
 #include "Kiv/Exception.h"
 
-namespace Kiv::log {
+namespace Kiv::NboAttrLog {
 
 const Layout& Layout::of(const KivType& type) {
   static thread_local std::unordered_map<const KivType*, Layout> layouts;
@@ -40,4 +40,4 @@ const AttributeAccess* accessOf(const KivType& type, std::string_view attribute)
   return nullptr;
 }
 
-}  // namespace Kiv::log
+}  // namespace Kiv::NboAttrLog

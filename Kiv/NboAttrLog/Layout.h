@@ -6,9 +6,9 @@
 #include <vector>
 
 #include "Kiv/AttributeAccess.h"
-#include "Kiv/log/AnyValue.h"
+#include "Kiv/NboAttrLog/AnyValue.h"
 
-namespace Kiv::log {
+namespace Kiv::NboAttrLog {
 
 /// An attribute that travels.
 struct Row {
@@ -69,4 +69,4 @@ class Layout {
 /// How to reach the attribute of this name, or null.
 const AttributeAccess* accessOf(const KivType& type, std::string_view attribute);
 
-}  // namespace Kiv::log
+}  // namespace Kiv::NboAttrLog

@@ -8,13 +8,13 @@
 
 #include "Kiv/ValueOps.h"
 
-namespace Kiv::log {
+namespace Kiv::NboAttrLog {
 
 /// A value whose type isn't known at compile time, read from the log.
 class AnyValue {
  public:
   /// Null `ops` stand for no value.
-  AnyValue(const ValueOps* ops, NboAttrLog::In& in) : ops_(ops) {
+  AnyValue(const ValueOps* ops, In& in) : ops_(ops) {
     if (!ops) return;
     if (ops->size > sizeof inside_) outside_.reset(new char[ops->size]);
     address_ = outside_ ? outside_.get() : inside_;
@@ -40,8 +40,7 @@ std::string encoded(const ValueOps& ops, const void* key);
 /// Calls `use` with the address of the key that was encoded.
 template <class Use>
 void withDecoded(const ValueOps& ops, const std::string& key, const Use& use) {
-  const auto in =
-      Ptr<NboAttrLog::In>::adopt(new NboAttrLog::In(static_cast<std::uint32_t>(key.size())));
+  const auto in = Ptr<In>::adopt(new In(static_cast<std::uint32_t>(key.size())));
   in->append(key);
   AnyValue value(&ops, *in);
   use(value.address());
@@ -60,4 +59,4 @@ inline bool isSameKey(const ValueOps& ops, const void* a, const void* b) {
   return std::memcmp(a, b, ops.size) == 0 || isSameEncoding(ops, a, b);
 }
 
-}  // namespace Kiv::log
+}  // namespace Kiv::NboAttrLog
