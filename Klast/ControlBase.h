@@ -1,0 +1,128 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "Klast/Implementation.h"
+#include "Klast/MapDescriptor.h"
+#include "Mem/Watcher.h"
+
+namespace Pelto {
+class Callback;
+namespace Platform {
+class DebugHandler;
+}
+}  // namespace Pelto
+
+namespace Klast {
+
+/// The front of a table, apart from its records: KlastMap adds these. It lives as long as the
+/// table's owner, while the implementation behind it changes. A table starts in process memory.
+/// init() makes it the one writer of shared files, or a reader of another process's; the records
+/// written before are dropped. All calls, and the event loop that a shared table needs, belong to
+/// one thread.
+class ControlBase {
+ public:
+  ControlBase(const ControlBase&) = delete;
+  virtual ~ControlBase();
+
+  /// Throws Pelto::InvalidInitializeException if the options don't go together, if the table has
+  /// others already, or if its files can't be had. A reader whose writer isn't there is no error:
+  /// the table is empty until the writer comes.
+  void init(const MapDescriptor& descriptor);
+  void init(KlastType mode, bool localMem, std::uint32_t maxSize);
+  bool initialized() const noexcept { return initialized_; }
+  /// Leaves the table; init() can then choose anew.
+  void controlDetach();
+  /// Removes the files too. Only a writer can.
+  void cleanupAndDetach();
+  void cleanup();
+
+  KlastType mode() const noexcept { return descriptor_.mode; }
+  const std::string& name() const noexcept { return name_; }
+  std::string rootPath() const;
+  std::string klastName() const;
+  /// The type of the entity that has this table, which the writer notes in its files.
+  virtual std::string classType() const { return {}; }
+  /// Which process is the writer: its name, a colon and its id.
+  std::string owner() const;
+  std::uint32_t fenixId() const;
+  int mountStatus() const;
+  std::uint32_t members() const;
+  std::uint32_t maxSize() const;
+  std::uint32_t capacity() const;
+  std::uint64_t sequence() const;
+  bool validate();
+  virtual bool validateFiles();
+
+  /// Whether the readers, or the one of this name, have seen all changes.
+  bool quiesced() const;
+  bool clientQuiesced(const std::string& readerName) const;
+  Writer::Counters writerCounters() const;
+  Reader::Counters readerCounters() const;
+
+  /// Whether a shadow follows its writer. It can't be changed between the init() of an asynchronous
+  /// table and its advertisement.
+  void notifying(bool isOn);
+  /// Seconds that a shadow may take at a time, 0.05 at first; 0 is no limit.
+  void yieldTimeIs(double seconds);
+  /// Items that it handles between two looks at the clock, 8 at first.
+  void sampleIs(std::uint32_t items);
+  /// Looks at once for the writer of a table that isn't mounted.
+  void tryAttach();
+  /// The table is complete: tells the owner, who hears of every change from now on.
+  void advertiseCollectionReady();
+
+  void validateVersionAnchor() const;
+  Mem::CacheVersionAnchor getCacheVersionAnchor() const;
+  /// Whether the record read last is still the one that gave this anchor.
+  bool compareVersionAnchor(const Mem::CacheVersionAnchor& anchor) const;
+
+  // For implementations and file watches.
+
+  Pelto::Platform::DebugHandler& debugHandler() const noexcept { return *debugHandler_; }
+  const MapDescriptor& descriptor() const noexcept { return descriptor_; }
+  bool isAdvertised() const noexcept { return advertised_; }
+  bool isNotifying() const noexcept { return notifying_; }
+  /// Puts a reader or shadow in place of the placeholder, if there is a writer.
+  void attach();
+  /// Puts a placeholder in place of what is there.
+  void detach();
+  /// A reader is detached, and tells the writer; of a writer's table it throws
+  /// Pelto::CorruptionDetectedException.
+  void corruptionDetected(const std::string& reason);
+  void collectionReadyIs(bool isReady);
+  /// A shadow has lost its writer.
+  void handleDisconnect();
+
+ protected:
+  ControlBase();
+
+  /// Replaces name, handler and implementation by a table in process memory.
+  void localWriterIs(const std::string& name);
+
+  std::string name_;
+  std::unique_ptr<Pelto::Platform::DebugHandler> debugHandler_;
+  std::unique_ptr<Implementation> impl_;
+
+ private:
+  // What depends on the records.
+  virtual std::unique_ptr<Implementation> newTemporary() = 0;
+  virtual std::unique_ptr<Implementation> newWriter() = 0;
+  virtual std::unique_ptr<Implementation> newReader() = 0;  // as the mode says
+  virtual std::unique_ptr<Implementation> newPlaceholder(std::unique_ptr<Implementation> held) = 0;
+  virtual void ownerHears(bool isHearing) = 0;
+  virtual void collectionChanged() = 0;
+
+  bool initialized_ = false;
+  bool advertised_ = false;
+  std::unique_ptr<Mem::InotifyMgr::Watcher> watcher_;
+  MapDescriptor descriptor_;
+  bool notifying_ = true;
+  double yieldTime_ = 0.05;
+  std::uint32_t sample_ = 8;
+};
+
+}  // namespace Klast
