@@ -13,12 +13,24 @@ class Watcher {
   virtual ~Watcher() = default;
 
   /// `reason` is the changed file's name, or says who calls; `events` are those of inotify, or 0.
-  virtual void notify(const std::string& reason, std::uint32_t events) = 0;
+  void notify(const std::string& reason, std::uint32_t events) {
+    if (isOver_) return;
+    ++notifications_;
+    handle(reason, events);
+  }
   std::uint64_t notifications() const noexcept { return notifications_; }
   virtual std::uint32_t remountTimeouts() const { return 0; }
+  /// Something failed of which no event will tell when it can be tried again.
+  virtual void retryLater() {}
 
- protected:
-  std::uint64_t notifications_ = 0;  // calls of notify(), which counts them
+  /// Its owner has no use for it any more, but can't end it yet: it may be the one that calls.
+  void end() noexcept { isOver_ = true; }
+
+ private:
+  virtual void handle(const std::string& reason, std::uint32_t events) = 0;
+
+  std::uint64_t notifications_ = 0;
+  bool isOver_ = false;
 };
 
 }  // namespace Mem::InotifyMgr
