@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <system_error>
+#include <utility>
 
 namespace Pelto {
 
@@ -17,17 +18,37 @@ static void require(bool isGood, const char* operation) {
   if (!isGood) throw std::system_error(errno, std::system_category(), operation);
 }
 
+// Plain pointers: static loops and timers may outlive everything that has a destructor.
+static thread_local EventLoop* oldestLoop = nullptr;
+static EventLoop::Clock::time_point (*testClock)() = nullptr;
+
 EventLoop::EventLoop() : epoll_(::epoll_create1(EPOLL_CLOEXEC)) {
   require(epoll_ >= 0, "EventLoop: epoll_create1");
+  EventLoop** last = &oldestLoop;
+  while (*last) last = &(*last)->younger_;
+  *last = this;
 }
 
-EventLoop::~EventLoop() { ::close(epoll_); }
+EventLoop::~EventLoop() {
+  EventLoop** link = &oldestLoop;
+  while (*link && *link != this) link = &(*link)->younger_;
+  if (*link) *link = younger_;
+  ::close(epoll_);
+}
+
+EventLoop* EventLoop::ofThread() noexcept { return oldestLoop; }
+
+EventLoop::Clock::time_point EventLoop::now() { return testClock ? testClock() : Clock::now(); }
+
+void EventLoop::clockIs(Clock::time_point (*clock)()) noexcept { testClock = clock; }
+
+double time() { return std::chrono::duration<double>(EventLoop::now().time_since_epoch()).count(); }
 
 int EventLoop::timeout() const noexcept {
   if (!callbacks_.empty()) return 0;
   if (timers_.empty()) return forever;
   const auto left =
-      std::chrono::ceil<std::chrono::milliseconds>(timers_.begin()->first - Clock::now()).count();
+      std::chrono::ceil<std::chrono::milliseconds>(timers_.begin()->first - now()).count();
   return static_cast<int>(std::clamp<std::int64_t>(left, 0, 1'000'000'000));
 }
 
@@ -67,7 +88,7 @@ void EventLoop::callWatches(int longestWait) {
 
 void EventLoop::callTimers() {
   if (timers_.empty()) return;
-  for (const auto now = Clock::now(); !timers_.empty() && timers_.begin()->first <= now;) {
+  for (const auto time = now(); !timers_.empty() && timers_.begin()->first <= time;) {
     Timer* timer = timers_.begin()->second;
     timer->stop();
     const Function<> function = timer->function_;
@@ -75,13 +96,13 @@ void EventLoop::callTimers() {
   }
 }
 
-Callback::~Callback() {
-  if (isScheduled_) std::erase(loop_.callbacks_, this);
+void Callback::cancel() noexcept {
+  if (std::exchange(isScheduled_, false)) std::erase(loop_.callbacks_, this);
 }
 
 void Timer::start(std::chrono::milliseconds after) {
   stop();
-  due_ = EventLoop::Clock::now() + after;
+  due_ = EventLoop::now() + after;
   loop_.timers_.emplace(due_, this);
   isRunning_ = true;
 }

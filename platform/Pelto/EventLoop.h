@@ -30,11 +30,18 @@ using Function = std::shared_ptr<const std::function<void(Arguments...)>>;
 ///     loop.dispatch();
 class EventLoop {
  public:
+  using Clock = std::chrono::steady_clock;
   static constexpr int forever = -1;
 
   EventLoop();
   EventLoop(const EventLoop&) = delete;
   ~EventLoop();
+
+  /// The oldest loop of this thread, for those who aren't given one. Null without any.
+  static EventLoop* ofThread() noexcept;
+  /// What timers go by. A test can let time pass; null restores the clock.
+  static Clock::time_point now();
+  static void clockIs(Clock::time_point (*clock)()) noexcept;
 
   int descriptor() const noexcept { return epoll_; }
   /// Milliseconds until something is due that the descriptor doesn't tell, or forever.
@@ -47,13 +54,13 @@ class EventLoop {
   friend class Callback;
   friend class Timer;
   friend class Watch;
-  using Clock = std::chrono::steady_clock;
 
   void callCallbacks();
   void callWatches(int longestWait);
   void callTimers();
 
   const int epoll_;
+  EventLoop* younger_ = nullptr;  // of the same thread
   std::deque<Callback*> callbacks_;
   std::set<std::pair<Clock::time_point, Timer*>> timers_;
   std::unordered_map<std::uint64_t, Watch*> watches_;
@@ -66,13 +73,14 @@ class Callback {
   Callback(EventLoop& loop, std::function<void()> function)
       : loop_(loop), function_(std::make_shared<std::function<void()>>(std::move(function))) {}
   Callback(const Callback&) = delete;
-  ~Callback();
+  ~Callback() { cancel(); }
 
   void schedule() {
     if (isScheduled_) return;
     loop_.callbacks_.push_back(this);
     isScheduled_ = true;
   }
+  void cancel() noexcept;
 
  private:
   friend class EventLoop;
@@ -128,5 +136,8 @@ class Watch {
   const Function<Ready> function_;
   Ready wanted_;
 };
+
+/// The event loop's time in seconds.
+double time();
 
 }  // namespace Pelto

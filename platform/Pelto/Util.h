@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "Kiv/hash.h"
+
+namespace Pelto {
+
+namespace Util {
+
+inline std::uint32_t reverse(std::uint32_t word) noexcept { return Kiv::bitReverse(word); }
+inline std::uint32_t hash(const char* bytes, std::uint32_t length) noexcept {
+  return Kiv::paulHsiehHash(bytes, length);
+}
+
+}  // namespace Util
+
+/// The bytes in the order of memory, with a space after each fourth: "01020304 05".
+std::string dumpHex(const void* data, std::uint32_t length);
+
+}  // namespace Pelto
