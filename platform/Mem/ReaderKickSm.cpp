@@ -1,0 +1,90 @@
+#include "Mem/ReaderKickSm.h"
+
+#include <cerrno>
+#include <cstring>
+
+#include "Kiv/Exception.h"
+#include "Mem/WriterLock.h"
+#include "Pelto/DebugHandler.h"
+#include "Pelto/Exception.h"
+
+namespace Mem {
+
+static Pelto::EventLoop& loopOfThread() {
+  Pelto::EventLoop* const loop = Pelto::EventLoop::ofThread();
+  if (!loop) throw Pelto::InvalidInitializeException("a shared table needs an event loop");
+  return *loop;
+}
+
+ReaderKickSm::ReaderKickSm(Pelto::Platform::DebugHandler& handler, const RootPath& path)
+    : handler_(handler), path_(path), loop_(loopOfThread()), run_(loop_, [this] { run(); }) {}
+
+void ReaderKickSm::doConnect(SharedMem::FenixId fenixId) {
+  doCloseWriterConnection();
+  socket_ = connectToKickSocket(path_);
+  if (!socket_) {
+    if (errno == EACCES)
+      throw Pelto::InvalidInitializeException("only processes of the writer's user can follow " +
+                                              path_.prefix() + "; others can use mode reader");
+    return Pelto::Platform::log(handler_, 1, "SharedMem/ReaderKickSm", "doConnect",
+                                "ReaderKickSm::doConnect() ", path_.prefix(), ": ",
+                                std::strerror(errno));
+  }
+  KickMessage hello{KickMessage::hello, 0, fenixId};
+  processName().copy(hello.process, sizeof hello.process - 1);
+  hello.sendTo(socket_);
+  watch_.emplace(loop_, socket_.get(), [this](Pelto::Watch::Ready) { receive(); });
+  watch_->wantedIs({.toRead = true});
+  connected = true;
+  handleConnected();
+}
+
+void ReaderKickSm::doCloseWriterConnection() noexcept {
+  watch_.reset();
+  socket_ = Descriptor();
+  connected = conquerReady = enabled = false;
+}
+
+// A failure shows as the end of the connection.
+void ReaderKickSm::sendSequence(std::uint64_t sequence) {
+  previousSeqSent = sequence;
+  KickMessage{KickMessage::sequence, 0, sequence}.sendTo(socket_);
+}
+
+void ReaderKickSm::notifying(bool isOn) {
+  stop = !isOn;
+  if (isOn) doConquer();  // a kick that came meanwhile comes only once
+}
+
+// One message at a time: what its hook does may end the connection.
+void ReaderKickSm::receive() try {
+  bool isOver = false;
+  const auto message = KickMessage::receiveFrom(socket_, isOver);
+  if (isOver) {
+    doCloseWriterConnection();
+    handleConnected();
+  } else if (message && message->kind == KickMessage::ack) {
+    conquerReady = true;
+    handleAck();
+  } else if (message) {
+    readerKicksCounterInc(1);
+    doConquer();
+  }
+} catch (...) {
+  Kiv::traceException("ReaderKickSm::receive");
+}
+
+// What was told already isn't told again: the writer would answer, and so on without end.
+void ReaderKickSm::run() try {
+  if (!connected || !enabled || stop) return;
+  yield = false;
+  const std::uint64_t sequence = doProcessNotifications();
+  if (yield)
+    doConquer();
+  else if (connected && sequence > previousSeqSent)
+    sendSequence(sequence);
+} catch (...) {
+  Kiv::traceException("ReaderKickSm::run");
+}
+
+}  // namespace Mem

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "Mem/RootPath.h"
+
+namespace Mem {
+
+class Inotify;
+
+/// Hears when the files "fenix" and "corruption-detected" of a shared table appear, or "fenix"
+/// goes, on the event loop of its thread. The directory needn't be there yet, and may be removed
+/// and made again.
+class WatchDescriptor {
+ public:
+  /// `events` are those of inotify; 0 if the file was only perhaps changed.
+  using Handler = std::function<void(const std::string& file, std::uint32_t events)>;
+
+  /// Throws Pelto::InvalidInitializeException without an event loop.
+  WatchDescriptor(const RootPath& path, Handler handler);
+  WatchDescriptor(const WatchDescriptor&) = delete;
+  ~WatchDescriptor();
+
+  /// Starts the watch. False if the system refuses it.
+  bool initialize();
+
+ private:
+  friend class Inotify;
+
+  void arm();
+  void handle(int watch, const std::string& file, std::uint32_t events);
+
+  const RootPath path_;
+  const std::shared_ptr<const Handler> handler_;
+  const std::shared_ptr<Inotify> inotify_;
+  std::vector<int> watches_;  // of the directory and those above it, as far as they exist
+};
+
+}  // namespace Mem

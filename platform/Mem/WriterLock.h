@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "Mem/RootPath.h"
+
+namespace Mem {
+
+/// The right to write the files of a table, which one object has at a time, in all processes. It
+/// goes with its process, however that ends.
+class WriterLock {
+ public:
+  /// Creates the directory if need be. Throws Pelto::InvalidInitializeException if another one has
+  /// the lock: it is never waited for.
+  explicit WriterLock(const RootPath& path);
+
+  /// Removes the lock's files and the directory if nothing is left in it. The lock must still be
+  /// held.
+  static void removeFiles(const RootPath& path);
+  /// Who has had it last: the process's id, or 0, and its name.
+  static std::uint32_t readOwnerPid(const RootPath& path, std::string& process);
+
+ private:
+  Descriptor file_;
+};
+
+/// The name of this process, as tools show it.
+std::string processName();
+
+}  // namespace Mem

@@ -1,0 +1,37 @@
+#include "SharedMem/FenixFile.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+
+#include "Pelto/Exception.h"
+
+namespace SharedMem {
+
+FenixId FenixFile::read(const Mem::RootPath& path) {
+  const Mem::Descriptor file = path.openFile("fenix", O_RDONLY);
+  FenixId id = 0;
+  char further;
+  const bool isWhole = file && ::read(file.get(), &id, sizeof id) == sizeof id &&
+                       ::read(file.get(), &further, 1) == 0;
+  return isWhole ? id : 0;
+}
+
+// Readers see the old file or the whole new one.
+void FenixFile::write(const Mem::RootPath& path, FenixId id) {
+  constexpr char temporary[] = "fenix.new";
+  path.removeFile(temporary);
+  const Mem::Descriptor folder = path.open();
+  const Mem::Descriptor file = path.openFile(temporary, O_WRONLY | O_CREAT | O_EXCL);
+  const bool isWritten = file && ::fchmod(file.get(), 0644) == 0 &&
+                         ::write(file.get(), &id, sizeof id) == sizeof id &&
+                         ::renameat(folder.get(), temporary, folder.get(), "fenix") == 0;
+  if (!isWritten)
+    throw Pelto::InvalidInitializeException("can't write " + path.prefix() +
+                                            "/fenix: " + std::strerror(errno));
+}
+
+}  // namespace SharedMem

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdint>
+
+#include "Mem/RootPath.h"
+
+namespace SharedMem {
+
+/// Names one start of a table's writer: its process in the low half, and which one of that process
+/// in the high half. 0 is none.
+using FenixId = std::uint32_t;
+
+/// The file by which readers hear of a new writer.
+struct FenixFile {
+  /// 0 if there is none.
+  static FenixId read(const Mem::RootPath& path);
+  /// Each call is an event for those who watch the file, also with the same identity. Throws
+  /// Pelto::InvalidInitializeException.
+  static void write(const Mem::RootPath& path, FenixId id);
+};
+
+}  // namespace SharedMem

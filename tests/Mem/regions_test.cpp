@@ -1,0 +1,134 @@
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+
+#include <cstring>
+
+#include "Klast/RootPath.h"
+#include "Mem/SharedMemWrapper.h"
+#include "Mem/VersionAnchor.h"
+#include "Mem/VersionedRef.h"
+#include "Mem/WriterLock.h"
+#include "Mem/page.h"
+#include "Pelto/DebugHandler.h"
+#include "Pelto/Util.h"
+#include "tables.h"
+
+namespace Test {
+namespace {
+
+using Klast::RootPath;
+using Mem::Mode;
+using Mem::pageSize_;
+using Mem::SharedMemWrapper;
+
+struct Regions : testing::Test {
+  const TablesFolder folder;
+  Pelto::Platform::DebugHandler handler{"regions"};
+  const RootPath path{"a/b"};
+};
+
+TEST_F(Regions, keepTheirContentsWhenResized) {
+  path.open(true);
+  for (const bool alwaysMoves : {false, true})
+    for (const bool localMem : {false, true})
+      for (const bool usesHeap : {false, true}) {
+        Mem::Local::alwaysMovesIs(alwaysMoves);
+        SharedMemWrapper region(handler, path, "slots", localMem);
+        region.useHeapIs(usesHeap);
+        ASSERT_TRUE(region.attach(32, Mode::writer)) << region.reason();
+        std::strcpy(region.base(), "contents");
+        for (const std::uint32_t size : {100'000u, 3u * pageSize_, 64u}) {
+          const char* const before = region.base();
+          ASSERT_TRUE(region.resize(size)) << region.reason();
+          EXPECT_STREQ(region.base(), "contents");
+          EXPECT_GE(region.memSize(), size);
+          EXPECT_TRUE(!alwaysMoves || region.base() != before);
+        }
+        region.detach();
+        region.removeFile();
+      }
+  Mem::Local::alwaysMovesIs(false);
+}
+
+// A page that is cut off under a reader would end it.
+TEST_F(Regions, areNotCutUnderTheirReaders) {
+  path.open(true);
+  SharedMemWrapper writer(handler, path, "slots", false), reader(handler, path, "slots", false);
+  EXPECT_FALSE(reader.attach(0, Mode::reader));
+  EXPECT_THAT(reader.reason(), testing::HasSubstr("can't open slots: No such file"));
+  ASSERT_TRUE(writer.attach(4 * pageSize_, Mode::writer));
+  ASSERT_TRUE(reader.attach(0, Mode::reader)) << reader.reason();
+  writer.base()[3 * pageSize_] = 'x';
+  ASSERT_TRUE(writer.resize(pageSize_));
+  EXPECT_EQ(reader.base()[3 * pageSize_], 'x');
+  EXPECT_FALSE(reader.resize(5 * pageSize_));
+  EXPECT_EQ(reader.base()[3 * pageSize_], 'x');
+  reader.detach();
+  ASSERT_TRUE(writer.resize(pageSize_));
+  EXPECT_EQ(writer.memSize(), pageSize_);
+  writer.removeFile();
+  EXPECT_TRUE(writer.isRemoved());
+}
+
+TEST_F(Regions, areWhereNobodyElseCouldHaveMadeThem) {
+  EXPECT_EQ(path.prefix(), folder.base() + "/klast/a%2Fb");
+  EXPECT_EQ(RootPath("../x.y").prefix(), folder.base() + "/klast/%2E%2E%2Fx%2Ey");
+  const RootPath writable("writable"), linked("linked");
+  ASSERT_TRUE(writable.open(true));
+  ASSERT_EQ(::chmod(writable.prefix().c_str(), 0777), 0);
+  EXPECT_FALSE(writable.open());
+  ASSERT_EQ(::symlink("/tmp", linked.prefix().c_str()), 0);
+  EXPECT_FALSE(linked.open(true));
+  ASSERT_TRUE(path.open(true));
+  ASSERT_EQ(::symlink("/etc/passwd", (path.prefix() + "/slots").c_str()), 0);
+  EXPECT_FALSE(path.openFile("slots", O_RDONLY));
+  ASSERT_EQ(::mkfifo((path.prefix() + "/buckets").c_str(), 0644), 0);
+  EXPECT_FALSE(path.openFile("buckets", O_RDONLY));
+}
+
+TEST_F(Regions, haveOneWriter) {
+  std::string process;
+  EXPECT_EQ(Mem::WriterLock::readOwnerPid(path, process), 0u);
+  {
+    const Mem::WriterLock lock(path);
+    EXPECT_THROW(Mem::WriterLock another(path), Pelto::InvalidInitializeException);
+    EXPECT_EQ(Mem::WriterLock::readOwnerPid(path, process), static_cast<unsigned>(::getpid()));
+    EXPECT_EQ(process, Mem::processName());
+  }
+  const Mem::WriterLock next(path);
+  Mem::WriterLock::removeFiles(path);
+  EXPECT_FALSE(path.open());
+  EXPECT_NO_THROW(Mem::WriterLock third(path));
+}
+
+TEST(Words, haveVersions) {
+  Mem::VersionedRef<unsigned> link;
+  link.version = 0xfffffffe;
+  link.setRefAtomic(7, 4);
+  EXPECT_EQ(link.loadAtomic().version, 2u);
+  EXPECT_EQ(link.loadAtomic().ref(), 7u);
+  std::ostringstream text;
+  text << Mem::VerU32{{16, 5}} << ' ' << 16;
+  EXPECT_EQ(text.str(), "10:5 16");
+}
+
+TEST(Words, areDumpedInTheOrderOfMemory) {
+  EXPECT_EQ(Pelto::dumpHex("\1\2\3\4\5", 5), "01020304 05");
+  EXPECT_EQ(Pelto::dumpHex("\1\2\3\4", 4), "01020304");
+}
+
+TEST(Anchors, holdAsLongAsTheirWord) {
+  std::uint32_t words[2] = {1, 2};
+  const char* const base = reinterpret_cast<const char*>(words);
+  const Mem::VersionAnchor anchor{{2, 4}, base};
+  anchor.validate(base, 8);
+  EXPECT_THROW(anchor.validate(base, 7), Mem::VersionMismatchException);
+  EXPECT_THROW(anchor.validate(base + 4, 8), Mem::VersionMismatchException);
+  words[1] = 3;
+  EXPECT_THROW(anchor.validate(base, 8), Mem::VersionMismatchException);
+  EXPECT_THROW(Mem::VersionAnchor().validate(base, 8), Pelto::AssertionException);
+}
+
+}  // namespace
+}  // namespace Test

@@ -1,0 +1,32 @@
+// A folder of its own for the files of shared tables.
+#pragma once
+
+#include <stdlib.h>
+
+#include <filesystem>
+#include <string>
+
+#include "Mem/RootPath.h"
+
+namespace Test {
+
+class TablesFolder {
+ public:
+  TablesFolder() {
+    char folder[] = "/dev/shm/tables-XXXXXX";
+    base_ = ::mkdtemp(folder);
+    Mem::RootPath::baseIs(base_);
+  }
+  TablesFolder(const TablesFolder&) = delete;
+  ~TablesFolder() {
+    Mem::RootPath::baseIs("/dev/shm");
+    std::filesystem::remove_all(base_);
+  }
+
+  const std::string& base() const noexcept { return base_; }
+
+ private:
+  std::string base_;
+};
+
+}  // namespace Test
