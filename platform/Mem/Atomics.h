@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <type_traits>
 
 namespace Mem {
@@ -30,16 +31,19 @@ struct Atomics {
   template <class T>
   static void load(T& to, const void* from) noexcept {
     requireWords<T>();
-    auto* words = reinterpret_cast<std::uint32_t*>(&to);
-    for (std::size_t i = 0; i < sizeof(T) / 4; ++i)
-      words[i] = load32(static_cast<const std::uint32_t*>(from) + i);
+    for (std::size_t i = 0; i < sizeof(T); i += 4) {
+      const std::uint32_t word = load32(static_cast<const std::uint32_t*>(from) + i / 4);
+      std::memcpy(reinterpret_cast<char*>(&to) + i, &word, 4);
+    }
   }
   template <class T>
   static void store(void* to, const T& from) noexcept {
     requireWords<T>();
-    const auto* words = reinterpret_cast<const std::uint32_t*>(&from);
-    for (std::size_t i = 0; i < sizeof(T) / 4; ++i)
-      store32(static_cast<std::uint32_t*>(to) + i, words[i]);
+    for (std::size_t i = 0; i < sizeof(T); i += 4) {
+      std::uint32_t word;
+      std::memcpy(&word, reinterpret_cast<const char*>(&from) + i, 4);
+      store32(static_cast<std::uint32_t*>(to) + i / 4, word);
+    }
   }
 
  private:

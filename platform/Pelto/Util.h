@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <sstream>
 #include <string>
 
 #include "Kiv/hash.h"
@@ -9,9 +10,17 @@ namespace Pelto {
 
 namespace Util {
 
-inline std::uint32_t reverse(std::uint32_t word) noexcept { return Kiv::bitReverse(word); }
+constexpr std::uint32_t reverse(std::uint32_t word) noexcept { return Kiv::bitReverse(word); }
 inline std::uint32_t hash(const char* bytes, std::uint32_t length) noexcept {
   return Kiv::paulHsiehHash(bytes, length);
+}
+
+/// What a stream makes of these parts.
+template <class... Parts>
+std::string text(const Parts&... parts) {
+  std::ostringstream whole;
+  (whole << ... << parts);
+  return whole.str();
 }
 
 }  // namespace Util
