@@ -61,6 +61,7 @@ void BucketTable::Header::trace(DebugHandler& handler) const {
 void BucketTable::detach() {
   Pelto::Platform::log(handler_, 5, "Klast/BucketTable", "detach", "BucketTable::detach()");
   region_.detach();
+  header_ = nullptr;
 }
 
 }  // namespace Klast

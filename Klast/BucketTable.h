@@ -32,24 +32,31 @@ class BucketTable {
     void trace(Pelto::Platform::DebugHandler& handler) const;
   };
 
-  /// How long the file is.
+  /// How long the file is with so many buckets.
   static constexpr std::uint64_t size(std::uint64_t buckets) noexcept {
     return sizeof(Header) + buckets * sizeof(SlotLink);
   }
+
+  static constexpr Mem::VerU32 Header::*countWord = &Header::numBuckets;
 
   void detach();
 
  protected:
   BucketTable(Pelto::Platform::DebugHandler& handler, const RootPath& path, bool localMem)
-      : handler_(handler), region_(handler, path, "buckets", localMem) {}
+      : handler_(handler), path_(path), region_(handler, path, "buckets", localMem) {}
   BucketTable(const BucketTable&) = delete;
   ~BucketTable() = default;
 
-  Header* header() const noexcept { return reinterpret_cast<Header*>(region_.base()); }
-  SlotLink* links() const noexcept { return reinterpret_cast<SlotLink*>(header() + 1); }
+  bool isSound(const Header& header, std::uint32_t fileSize, std::uint32_t fenixId,
+               std::string& reason) const {
+    return header.validate(handler_, fileSize, fenixId, reason);
+  }
+  SlotLink* links() const noexcept { return reinterpret_cast<SlotLink*>(header_ + 1); }
 
   Pelto::Platform::DebugHandler& handler_;
+  const RootPath& path_;
   Mem::SharedMemWrapper region_;
+  Header* header_ = nullptr;  // where it is mapped
 };
 static_assert(offsetof(BucketTable::Header, numBuckets) == 16 && sizeof(BucketTable::Header) == 32);
 

@@ -86,6 +86,7 @@ class ControlBase {
   const MapDescriptor& descriptor() const noexcept { return descriptor_; }
   bool isAdvertised() const noexcept { return advertised_; }
   bool isNotifying() const noexcept { return notifying_; }
+  bool filesAreRemoved() const { return impl_->filesAreRemoved(); }
   /// Puts a reader or shadow in place of the placeholder, if there is a writer.
   void attach();
   /// Puts a placeholder in place of what is there.

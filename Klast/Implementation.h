@@ -61,6 +61,9 @@ class Implementation {
   virtual int mountStatus() const = 0;
   /// Which writer this is, or whose table is read; 0 is none.
   virtual std::uint32_t fenixId() const { return 0; }
+  /// Whether what is read isn't the table any more: a writer has made new files, perhaps under the
+  /// same identity.
+  virtual bool filesAreRemoved() const { return false; }
 
   /// Throws Mem::VersionMismatchException if the record read last has changed since.
   virtual void validateVersionAnchor() const { isMissing("validateVersionAnchor"); }

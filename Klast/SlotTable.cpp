@@ -106,6 +106,7 @@ void SlotTable::Header::trace(DebugHandler& handler) const {
 void SlotTable::detach() {
   Pelto::Platform::log(handler_, 5, "Klast/SlotTable", "detach", "SlotTable::detach()");
   region_.detach();
+  header_ = nullptr;
 }
 
 }  // namespace Klast

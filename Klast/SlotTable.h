@@ -80,21 +80,36 @@ class SlotTable {
     std::uint32_t doHash() const;
   };
 
-  /// How long the file is.
+  /// How long the file is with so many slots.
   static constexpr std::uint64_t size(std::uint64_t slots, std::uint32_t sizeOfSlot) noexcept {
     return sizeof(Header) + (slots + 1) * sizeOfSlot;
   }
+  std::uint64_t size(std::uint64_t slots) const noexcept { return size(slots, slotSize_); }
 
- protected:
-  SlotTable(Pelto::Platform::DebugHandler& handler, const RootPath& path, bool localMem)
-      : handler_(handler), region_(handler, path, "slots", localMem) {}
-  SlotTable(const SlotTable&) = delete;
-  ~SlotTable() = default;
+  static constexpr Mem::VerU32 Header::*countWord = &Header::numSlots;
 
   void detach();
 
+ protected:
+  SlotTable(Pelto::Platform::DebugHandler& handler, const RootPath& path, bool localMem,
+            std::uint32_t sizeOfSlot)
+      : handler_(handler),
+        path_(path),
+        slotSize_(sizeOfSlot),
+        region_(handler, path, "slots", localMem) {}
+  SlotTable(const SlotTable&) = delete;
+  ~SlotTable() = default;
+
+  bool isSound(const Header& header, std::uint32_t fileSize, std::uint32_t fenixId,
+               std::string& reason) const {
+    return header.validate(handler_, fileSize, slotSize_, fenixId, reason);
+  }
+
   Pelto::Platform::DebugHandler& handler_;
+  const RootPath& path_;
+  const std::uint32_t slotSize_;
   Mem::SharedMemWrapper region_;
+  Header* header_ = nullptr;  // where it is mapped
 };
 static_assert(offsetof(SlotTable::Header, valueType) == 16 &&
               offsetof(SlotTable::Header, valueSize) == 144 &&

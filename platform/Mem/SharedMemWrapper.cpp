@@ -36,8 +36,11 @@ char* Shared::attach(std::uint32_t size, Mode mode) {
   const bool isWriter = mode == Mode::writer;
   file_ = path_.openFile(name_.c_str(), isWriter ? O_RDWR | O_CREAT : O_RDONLY);
   if (!file_) return fail("can't open");
-  if (isWriter ? !fileSizeIs(std::max(size, fileSize())) : !lockForReading())
-    return fail("can't get");
+  if (isWriter && !fileSizeIs(std::max(size, fileSize()))) return fail("can't extend");
+  if (!isWriter && !lockForReading()) {
+    detach();
+    throw BusyException(path_.prefix() + '/' + name_ + " is being cut by its writer");
+  }
   return map(isWriter ? size : fileSize());
 }
 

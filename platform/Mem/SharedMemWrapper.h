@@ -4,12 +4,20 @@
 
 #include "Mem/Local.h"
 #include "Mem/RootPath.h"
+#include "Pelto/Exception.h"
 
 namespace Pelto::Platform {
 class DebugHandler;
 }
 
 namespace Mem {
+
+/// A reader came while the writer was cutting the file, and the writer doesn't go on: it has been
+/// stopped. Later it may.
+struct BusyException : Pelto::Exception {
+  using Exception::Exception;
+  const char* name() const noexcept override { return "Mem::BusyException"; }
+};
 
 /// A region that is a file, which one process writes and others read. The writer never cuts it
 /// while a reader maps it: touching a page behind the end would end that process.
@@ -18,7 +26,7 @@ class Shared : public Local {
   Shared(const RootPath& path, std::string name) : path_(path), name_(std::move(name)) {}
 
   /// A writer creates a missing file, and keeps what is in an existing one. A reader fails without
-  /// one, and gets all of it.
+  /// one, and gets all of it. It may throw a BusyException.
   char* attach(std::uint32_t size, Mode mode);
   char* resize(std::uint32_t size);
   void detach() noexcept;

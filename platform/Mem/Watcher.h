@@ -26,6 +26,9 @@ class Watcher {
   /// Its owner has no use for it any more, but can't end it yet: it may be the one that calls.
   void end() noexcept { isOver_ = true; }
 
+ protected:
+  bool isOver() const noexcept { return isOver_; }
+
  private:
   virtual void handle(const std::string& reason, std::uint32_t events) = 0;
 

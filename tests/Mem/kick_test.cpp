@@ -25,59 +25,148 @@ void settle(Pelto::EventLoop& loop) {
   while (loop.timeout() == 0 || ::poll(&waiting, 1, 0) > 0) loop.dispatch();
 }
 
+struct Writer : Mem::WriterKickSm {
+  explicit Writer(Pelto::Platform::DebugHandler& handler, const Klast::RootPath& path,
+                  std::uint32_t readersBefore = 0)
+      : WriterKickSm(handler, path, false), counted(readersBefore) {
+    createKickSocket();
+    doEnableListen(7);
+  }
+  void append(std::uint64_t changes = 1) {
+    sequence_ += changes;
+    doKickSleepers();
+  }
+  std::uint32_t numReaders() const override { return counted; }
+  void updateNumReaders() override {
+    if (isWaiting_ && readers_ == counted) isWaiting_ = false;
+    if (!isWaiting_) counted = readers_;
+  }
+  void updateSequence(std::uint64_t, std::uint64_t sequence) override {
+    sequences.push_back(sequence);
+  }
+  using WriterKickSm::isWaiting_;
+  using WriterKickSm::sequence_;
+
+  std::uint32_t counted;
+  std::vector<std::uint64_t> sequences;
+};
+
+/// Reads at most ten changes at a time.
+struct Reader : Mem::ReaderKickSm {
+  Reader(Pelto::Platform::DebugHandler& handler, const Klast::RootPath& path,
+         const Writer& itsWriter, SharedMem::FenixId id = 7)
+      : ReaderKickSm(handler, path), writer(itsWriter) {
+    doConnect(id);
+    if (connected) sendSequence(0);
+  }
+  void readerKicksCounterInc(std::uint32_t count) override { kicks += count; }
+  std::uint64_t doProcessNotifications() override {
+    yield = read + 10 < writer.sequence_;
+    return read = yield ? read + 10 : writer.sequence_;
+  }
+  void handleConnected() override { isLost = !connected; }
+  void handleAck() override { enabled = true; }
+  void handleEnabled() override {}
+
+  const Writer& writer;
+  std::uint64_t read = 0;
+  unsigned kicks = 0;
+  bool isLost = false;
+};
+
 struct Kicks : testing::Test {
-  struct Writer : Mem::WriterKickSm {
-    Writer(Kicks& test, std::uint32_t readersBefore = 0)
-        : WriterKickSm(test.handler, test.path, false), counted(readersBefore) {
-      createKickSocket();
-      doEnableListen(7);
-    }
-    void append(std::uint64_t changes = 1) {
-      sequence_ += changes;
-      doKickSleepers();
-    }
-    bool isWaiting() const { return isWaiting_; }
-    std::uint32_t numReaders() const override { return counted; }
-    void updateNumReaders() override {
-      if (isWaiting_ && readers_ == counted) isWaiting_ = false;
-      if (!isWaiting_) counted = readers_;
-    }
-    void updateSequence(std::uint64_t, std::uint64_t sequence) override {
-      sequences.push_back(sequence);
-    }
-    std::uint32_t counted;
-    std::vector<std::uint64_t> sequences;
-  };
-  /// One whose queue the writer's sequence stands for.
-  struct Reader : Mem::ReaderKickSm {
-    Reader(Kicks& test, const Writer*& itsWriter, SharedMem::FenixId id = 7)
-        : ReaderKickSm(test.handler, test.path), writer(itsWriter) {
-      doConnect(id);
-      if (connected) sendSequence(0);
-    }
-    void readerKicksCounterInc(std::uint32_t count) override { kicks += count; }
-    std::uint64_t doProcessNotifications() override {
-      ++runs;
-      const std::uint64_t newest = writer->newest();
-      yield = read + 10 < newest;
-      return read = yield ? read + 10 : newest;
-    }
-    void handleConnected() override { ++connections; }
-    void handleAck() override { enabled = true; }
-    void handleEnabled() override {}
-    using ReaderKickSm::connected;
-    using ReaderKickSm::stop;
-
-    const Writer*& writer;
-    std::uint64_t read = 0;
-    unsigned kicks = 0, runs = 0, connections = 0;
-  };
-
   const TablesFolder folder;
   Pelto::EventLoop loop;
   Pelto::Platform::DebugHandler handler{"kicks"};
   const Klast::RootPath path{"table"};
 };
+
+TEST_F(Kicks, wakeReadersThatSleep) {
+  Writer writer(handler, path);
+  EXPECT_EQ(writer.lowestSequence(""), ~std::uint64_t{0});
+  Reader reader(handler, path, writer);
+  settle(loop);
+  EXPECT_EQ(writer.counted, 1u);
+  writer.append(3);
+  writer.append(30);
+  settle(loop);
+  EXPECT_EQ(reader.kicks, 1u);
+  EXPECT_EQ(reader.read, 33u);
+  EXPECT_EQ(writer.lowestSequence(Mem::processName()), 33u);
+  EXPECT_THAT(writer.sequences, ElementsAre(0, 33));
+
+  reader.notifying(false);
+  writer.append();
+  settle(loop);
+  EXPECT_EQ(reader.read, 33u);
+  reader.notifying(true);
+  settle(loop);
+  EXPECT_EQ(reader.read, 34u);
+  reader.doCloseWriterConnection();
+  settle(loop);
+  EXPECT_EQ(writer.counted, 0u);
+}
+
+// Neither nonsense nor another writer's reader costs more than its own connection.
+TEST_F(Kicks, refuseWhoeverDoesntBelongToThem) {
+  Writer writer(handler, path);
+  Reader good(handler, path, writer), stranger(handler, path, writer, 8);
+  settle(loop);
+  EXPECT_TRUE(stranger.isLost);
+  const Mem::Descriptor liar = Mem::connectToKickSocket(path);
+  Mem::KickMessage{Mem::KickMessage::hello, 0, 7, "liar"}.sendTo(liar);
+  Mem::KickMessage{Mem::KickMessage::sequence, 0, 1}.sendTo(liar);
+  settle(loop);
+  EXPECT_EQ(writer.counted, 1u);
+  EXPECT_EQ(writer.lowestSequence(""), 0u);
+  EXPECT_FALSE(good.isLost);
+}
+
+TEST_F(Kicks, waitForTheReadersOfTheWriterBefore) {
+  static Pelto::EventLoop::Clock::time_point now;
+  now = Pelto::EventLoop::Clock::now();
+  Pelto::EventLoop::clockIs([] { return now; });
+  for (const std::uint32_t comingBack : {1u, 2u}) {
+    Writer writer(handler, path, 2);
+    std::vector<std::unique_ptr<Reader>> readers;
+    while (readers.size() < comingBack)
+      readers.push_back(std::make_unique<Reader>(handler, path, writer));
+    settle(loop);
+    EXPECT_EQ(writer.isWaiting_, comingBack < 2);
+    now += std::chrono::minutes(1);
+    settle(loop);
+    EXPECT_FALSE(writer.isWaiting_);
+    EXPECT_EQ(writer.counted, comingBack);
+  }
+  Pelto::EventLoop::clockIs(nullptr);
+}
+
+// Also in a directory that isn't there yet, and one that has come in place of another.
+TEST_F(Kicks, watchTheFilesOfATable) {
+  std::vector<std::string> files;
+  Mem::WatchDescriptor watch(path, [&](const std::string& file, auto) { files.push_back(file); });
+  ASSERT_TRUE(watch.initialize());
+  for (int round = 0; round < 2; ++round) {
+    files.clear();
+    ASSERT_TRUE(path.open(true));
+    SharedMem::FenixFile::write(path, 5);
+    settle(loop);
+    EXPECT_EQ(SharedMem::FenixFile::read(path), 5u);
+    EXPECT_THAT(files, testing::Contains("fenix"));
+    files.clear();
+    SharedMem::FenixFile::write(path, 5);
+    Klast::Util::writeCorruptionFile(handler, path, "reason");
+    Klast::Util::writeCorruptionFile(handler, path, "again");
+    settle(loop);
+    EXPECT_THAT(files, ElementsAre("fenix", "corruption-detected"));
+    files.clear();
+    path.removeFile("corruption-detected");
+    settle(loop);
+    EXPECT_THAT(files, ElementsAre());
+    std::filesystem::remove_all(folder.base() + "/klast");
+    settle(loop);
+  }
+}
 
 }  // namespace
 }  // namespace Test

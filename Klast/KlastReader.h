@@ -1,0 +1,401 @@
+#pragma once
+
+#include <string>
+#include <utility>
+
+#include "Klast/BucketReaderTable.h"
+#include "Klast/KlastBase.h"
+#include "Klast/RootPath.h"
+#include "Klast/SlotReaderTable.h"
+#include "Klast/Util.h"
+#include "Pelto/DebugHandler.h"
+#include "Pelto/Exception.h"
+#include "SharedMem/FenixFile.h"
+
+namespace Klast {
+
+/// Reads the table of another process in its memory: without a copy of it, without locks, and
+/// without waiting for the writer. One thread uses it. Once the writer has left or started anew, it
+/// goes on reading the files that it has.
+//
+// A walk follows links. What it reads behind a link is true if the link still has its version then;
+// otherwise it begins again. What no change of the writer explains is damage, or comes from a
+// mapping that is older than the files. So each operation ends by following their size; if it had
+// changed, all of it is done again.
+template <class K, class V>
+class KlastReader final : public KlastBase<K, V> {
+ public:
+  KlastReader(Pelto::Platform::DebugHandler& handler, const std::string& name, const Ops<K, V>& ops)
+      : KlastBase<K, V>(ops),
+        handler_(handler),
+        path_(name),
+        buckets_(handler, path_, counters_),
+        slots_(handler, path_, counters_) {}
+  ~KlastReader() override { detach(); }
+
+  bool initialize() override;
+  void detach() override;
+
+  // All of these throw Pelto::CorruptionDetectedException if the table contradicts itself, and
+  // Pelto::MemoryResourceException if it can't be mapped.
+
+  const V& lookup(const K& key, bool& found, V* out = nullptr) const override;
+  bool first(V& value, IterHint& hint) const override;
+  bool next(const K& key, V& value, IterHint& hint) const override;
+
+  std::uint32_t members() const override { return live(&SlotTable::Header::occupiedSlots); }
+  std::uint32_t minSize() const override { return 0; }
+  std::uint32_t maxSize() const override { return live(&SlotTable::Header::maxSlots); }
+  std::uint32_t capacity() const override { return slots_.count(); }
+  KlastType type() const override { return KlastType::reader; }
+  Reader::Counters readerCounters() const override { return counters_; }
+  bool quiesced() const override { return this->initialized_; }
+  RootPath rootPath() const override { return path_; }
+  std::string klastName() const override { return path_.klastName(); }
+  int mountStatus() const override { return this->initialized_; }
+  std::uint32_t fenixId() const override { return fenixId_; }
+  bool filesAreRemoved() const override { return buckets_.isRemoved() || slots_.isRemoved(); }
+  void validateVersionAnchor() const override { slots_.validateAnchor(); }
+  Mem::CacheVersionAnchor getCacheVersionAnchor() const override { return slots_.anchor(); }
+
+  // For shadows, which know records by their slots.
+
+  /// False if the slot has no record; `value` is then anything.
+  bool getValue(std::uint32_t slot, V& value) const;
+  /// The same, and false as well if the table contradicts itself.
+  bool safeValue(std::uint32_t slot, V& value) const;
+  /// Follows the size of the files. Answers whether it had changed.
+  bool remap() const {
+    const bool slotsHaveChanged = slots_.doResize();
+    return buckets_.doResize() || slotsHaveChanged;
+  }
+  /// Those of the shadow too.
+  Reader::Counters& counters() const noexcept { return counters_; }
+
+ private:
+  using CorruptionDetectedException = Pelto::CorruptionDetectedException;
+
+  /// A link that was followed, as it was then.
+  class Followed {
+   public:
+    explicit Followed(const SlotLink& link) : link_(&link), then_(link.loadAtomic()) {}
+    std::uint32_t ref() const noexcept { return then_.ref(); }
+    bool holds() const noexcept { return link_->loadAtomic().version == then_.version; }
+
+   private:
+    const SlotLink* link_;
+    SlotLink then_;
+  };
+  /// Where a search ends: at a slot that had this status, or at a link that leads to none.
+  struct Place {
+    std::uint32_t bucket;
+    std::uint32_t ref;
+    std::uint32_t status = 0;
+  };
+  enum class Wanted { same, following };
+
+  /// Finds the key, or the first record that sorts behind it, in the run of the key's bucket.
+  template <Wanted wanted>
+  Place search(const K& key, V& value) const;
+  // One attempt each.
+  bool doLookup(const K& key, V& value) const;
+  bool doFirst(std::uint32_t bucket, V& value, IterHint& hint) const;
+  bool doNext(const K& key, V& value, IterHint& hint) const;
+  bool follow(const IterHint& hint, const K& key, V& value, Place& next) const;
+
+  /// Repeats an attempt until it was one on the files as they are.
+  template <class Attempt>
+  auto settled(Attempt attempt) const;
+  std::uint32_t copy(std::uint32_t slot, V& value) const {
+    return slots_.read(slots_[slot], [&](const Slot<V>& image) { image.copyValue(value); });
+  }
+  void hintIs(IterHint& hint, const Place& place) const {
+    hint = {place.status, place.ref, place.bucket};
+    slots_.anchorIs(slots_[place.ref], place.status);
+  }
+  bool answer(bool found) const {
+    if (!found) slots_.anchorDel();
+    return found;
+  }
+
+  void verifyNextBucket(std::uint32_t bucket, std::uint32_t next) const;
+  /// The writer may be about to double or halve the number of buckets: then a run is still, or
+  /// already, that of half as many.
+  bool belongs(const K& key, std::uint32_t bucket) const {
+    const std::uint32_t hash = this->ops_.hash(key), count = buckets_.count();
+    return Buckets::of(hash, count) == bucket || Buckets::of(hash, count / 2) == bucket;
+  }
+  /// In the list of the table.
+  static bool sortsBehind(std::uint32_t rhash, const K& found, std::uint32_t hash, const K& key) {
+    const std::uint32_t wanted = Pelto::Util::reverse(hash);
+    return rhash != wanted ? rhash > wanted : Ops<K, V>::less(key, found);
+  }
+  std::uint32_t live(std::uint32_t SlotTable::Header::*word) const {
+    return slots_.header() ? Mem::Atomics::load32(&(slots_.header()->*word)) : 0;
+  }
+
+  template <class... Parts>
+  void log(unsigned level, const char* function, const Parts&... parts) const {
+    Pelto::Platform::log(handler_, level, "Klast/KlastReader", function, "KlastReader::", function,
+                         "() ", parts...);
+  }
+  template <class... Parts>
+  [[noreturn, gnu::cold]] static void fail(const char* function, const Parts&... parts) {
+    throw CorruptionDetectedException(
+        Pelto::Util::text("KlastReader::", function, "() ", parts...));
+  }
+
+  Pelto::Platform::DebugHandler& handler_;
+  const RootPath path_;
+  std::uint32_t fenixId_ = 0;
+  // Reading changes what is mapped, not what the table says.
+  mutable Reader::Counters counters_;
+  mutable BucketReaderTable buckets_;
+  mutable SlotReaderTable<V> slots_;
+  mutable V result_{};
+};
+
+template <class K, class V>
+bool KlastReader<K, V>::initialize() {
+  constexpr char function[] = "initialize";
+  if (!Mem::Atomics::checkCpuSupport()) {
+    constexpr char reason[] = "Hardware does not support Atomics";
+    Pelto::Platform::log(handler_, 0, "Klast/KlastReader", function, reason);
+    throw Pelto::InvalidInitializeException(reason);
+  }
+  if (this->initialized_) return true;
+  const auto fails = [&](const char* why) {
+    log(0, function, "failed to ", why);
+    return false;
+  };
+  if (!buckets_.attach()) return fails("attach to buckets");
+  if (!slots_.attach()) return fails("attach to slots");
+  fenixId_ = SharedMem::FenixFile::read(path_);
+  if (fenixId_ == 0) return fails("read fenix file");
+  std::string reason;
+  const char* const unsound = !buckets_.validate(fenixId_, reason) ? "validate buckets"
+                              : !slots_.validate(fenixId_, reason) ? "validate slots"
+                                                                   : nullptr;
+  if (unsound) {
+    Util::writeCorruptionFile(handler_, path_, reason);
+    return fails(unsound);
+  }
+  this->initialized_ = true;
+  log(1, function, "success ", path_, " capacity: ", capacity(), " fenixId: ", fenixId_);
+  return true;
+}
+
+template <class K, class V>
+void KlastReader<K, V>::detach() {
+  if (!this->initialized_) return log(5, "detach", "already detached");
+  buckets_.detach();
+  slots_.detach();
+  this->initialized_ = false;
+  log(1, "detach", path_, " detached");
+}
+
+template <class K, class V>
+template <class Attempt>
+auto KlastReader<K, V>::settled(Attempt attempt) const {
+  for (;;) {
+    try {
+      const auto result = attempt();
+      if (!remap()) [[likely]]
+        return result;
+    } catch (const CorruptionDetectedException&) {
+      if (!remap()) throw;
+    }
+  }
+}
+
+template <class K, class V>
+const V& KlastReader<K, V>::lookup(const K& key, bool& found, V* out) const {
+  V& value = out ? *out : result_;
+  found = settled([&] { return doLookup(key, value); });
+  if (found) [[likely]]
+    return value;
+  slots_.anchorDel();
+  if (out) *out = this->ops_.defaultValue();
+  return this->ops_.defaultValue();
+}
+
+template <class K, class V>
+bool KlastReader<K, V>::first(V& value, IterHint& hint) const {
+  const bool found = settled([&] { return doFirst(0, value, hint); });
+  if (!found) value = this->ops_.defaultValue();
+  return answer(found);
+}
+
+template <class K, class V>
+bool KlastReader<K, V>::next(const K& key, V& value, IterHint& hint) const {
+  bool isRepeated = false;
+  return answer(settled([&] {
+    if (std::exchange(isRepeated, true)) hint.bucket = IterHint::stale;
+    return doNext(key, value, hint);
+  }));
+}
+
+template <class K, class V>
+bool KlastReader<K, V>::getValue(std::uint32_t slot, V& value) const {
+  return answer(settled([&] {
+    const std::uint32_t status = slot < capacity() ? copy(slot, value) : 0;
+    if (status & Slot<V>::occupied) slots_.anchorIs(slots_[slot], status);
+    return (status & Slot<V>::occupied) != 0;
+  }));
+}
+
+template <class K, class V>
+bool KlastReader<K, V>::safeValue(std::uint32_t slot, V& value) const {
+  const std::uint32_t there = slots_.header() ? slots_.liveCount().value : 0;
+  if (slot >= there)
+    log(5, "safeValue", "slotIndex:", slot, " shmemCapacity:", there, ", returning not found");
+  else
+    try {
+      return getValue(slot, value);
+    } catch (const CorruptionDetectedException&) {
+      log(5, "safeValue", "unable to retrieve slotIndex:", slot, ", returning not found");
+    }
+  return answer(false);
+}
+
+template <class K, class V>
+template <typename KlastReader<K, V>::Wanted wanted>
+auto KlastReader<K, V>::search(const K& key, V& value) const -> Place {
+  constexpr bool isLookup = wanted == Wanted::same;
+  constexpr char const* function = isLookup ? "doLookup" : "doNext";
+  const std::uint32_t hash = this->ops_.hash(key);
+  const std::uint32_t bucket = Buckets::of(hash, buckets_.count());
+  for (;; ++counters_.chainRetries) {
+    Followed link(buckets_[bucket]);
+    for (std::uint32_t steps = 1;; ++steps) {
+      const std::uint32_t at = link.ref();
+      if (!Ref::isSlot(at)) return {bucket, at};
+      if (steps > capacity())
+        fail(function, "hash chain cycle detected, slotCount:", steps, " capacity:", capacity());
+
+      const Slot<V>& slot = slots_[at];
+      K found = key;
+      bool isSame = false, isBehind = false;
+      // Most often the first record is the one. So nothing else is looked at before its key.
+      const std::uint32_t status = slots_.read(slot, [&](const Slot<V>& image) {
+        found = image.template key<K>();
+        isSame = this->ops_.equal(found, key);
+        isBehind = !isSame && sortsBehind(image.rhash(), found, hash, key);
+        if (isLookup ? isSame : isBehind) image.copyValue(value);
+      });
+      const Followed next(slot.link);
+      if (!link.holds()) break;
+      if (!(status & Slot<V>::occupied))
+        fail(function, "slot:", at, " not marked as occupied key:", found);
+      if (isLookup && isSame) return {bucket, at, status};
+      if (!belongs(found, bucket))
+        fail(function, "corrupt key detected key:", found,
+             isLookup ? " bucketIndex:" : " bucketIndex ", bucket);
+      if (isBehind) return isLookup ? Place{bucket, Ref::end} : Place{bucket, at, status};
+      link = next;
+    }
+  }
+}
+
+template <class K, class V>
+bool KlastReader<K, V>::doLookup(const K& key, V& value) const {
+  if (buckets_.count() == 0) {
+    log(5, "doLookup", "bucket table detached");
+    return false;
+  }
+  const Place place = search<Wanted::same>(key, value);
+  if (place.status) [[likely]] {
+    slots_.anchorIs(slots_[place.ref], place.status);
+    return true;
+  }
+  if (place.ref != Ref::end) (void)buckets_[Ref::bucket(place.ref)];
+  buckets_.checkResize();
+  return false;
+}
+
+/// Goes to the first record of this bucket or, if that is empty, of the next one that isn't.
+template <class K, class V>
+bool KlastReader<K, V>::doFirst(std::uint32_t bucket, V& value, IterHint& hint) const {
+  const std::uint32_t count = buckets_.count();
+  for (std::uint32_t hops = 0; count != 0;) {
+    const Followed link(buckets_[bucket]);
+    const std::uint32_t at = link.ref();
+    if (Ref::isSlot(at)) {
+      const std::uint32_t status = copy(at, value);
+      const K& key = this->ops_.keyOf(value);
+      if (!link.holds()) {
+        ++counters_.chainRetries;
+        continue;
+      }
+      if (!(status & Slot<V>::occupied))
+        fail("first", "slot:", at, " not marked as occupied key:", key);
+      if (!belongs(key, bucket))
+        fail("first", "corrupt key detected, key:", key, " bucket:", bucket);
+      hintIs(hint, {bucket, at, status});
+      log(9, "first", value, " found at bucket ", bucket, ", saving ", hint);
+      return true;
+    }
+    verifyNextBucket(bucket, Ref::bucket(at));
+    if (at == Ref::end) break;
+    if (++hops >= count)
+      fail("first", "has bucket cycle detected, bucketCount: ", hops, " numBuckets: ", count);
+    bucket = Ref::bucket(at);
+  }
+  log(8, "first", "none found!");
+  return false;
+}
+
+template <class K, class V>
+bool KlastReader<K, V>::doNext(const K& key, V& value, IterHint& hint) const {
+  if (buckets_.count() == 0) return false;
+  Place next{};
+  if (!follow(hint, key, value, next)) {
+    ++counters_.shadowHintMisses;
+    next = search<Wanted::following>(key, value);
+  }
+  if (next.status) {
+    hintIs(hint, next);
+    log(9, "doNext", key, " success ", value, ", saving ", hint);
+    return true;
+  }
+  const std::uint32_t bucket = Ref::bucket(next.ref);
+  verifyNextBucket(next.bucket, bucket);
+  if (next.ref == Ref::end) {
+    log(9, "doNext", key, " failed");
+    return false;
+  }
+  log(9, "doNext", key, " next bucket ", bucket);
+  return doFirst(bucket, value, hint);
+}
+
+/// Takes the step that the hint makes possible. False if the record there isn't the one it was.
+template <class K, class V>
+bool KlastReader<K, V>::follow(const IterHint& hint, const K& key, V& value, Place& next) const {
+  if (hint.slot >= capacity() || hint.bucket >= buckets_.count()) return false;
+  const Slot<V>& slot = slots_[hint.slot];
+  const Followed link(slot.link);
+  // The key too: the slot may have been away for a while, and the status have begun again.
+  const bool isSame = this->ops_.equal(slot.template key<K>(), key);
+  if (!isSame || slot.status() != hint.version) return false;
+  next = {hint.bucket, link.ref()};
+  if (!Ref::isSlot(next.ref)) return true;
+  next.status = copy(next.ref, value);
+  const K& found = this->ops_.keyOf(value);
+  if (!link.holds()) return false;
+  if (!(next.status & Slot<V>::occupied))
+    fail("doNext", "slot:", next.ref, " not marked as occupied key:", found);
+  if (!belongs(found, hint.bucket))
+    fail("doNext", "corrupt key detected key:", found, " bucketIndex ", hint.bucket);
+  return true;
+}
+
+template <class K, class V>
+void KlastReader<K, V>::verifyNextBucket(std::uint32_t bucket, std::uint32_t next) const {
+  const std::uint32_t count = buckets_.count();
+  for (const std::uint32_t possible : {count, count / 2, count * 2})
+    if (next == Buckets::next(bucket, possible)) return;
+  fail("verifyNextBucket", "has bucket: ", bucket, " with next bucket: ", next,
+       " and numBuckets: ", count);
+}
+
+}  // namespace Klast
