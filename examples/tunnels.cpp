@@ -95,7 +95,7 @@ int main() {
   Kiv::OfferedRoots offered(loop, path);
   offered.rootIs("tunnels", tunnels);
   offered.rootIs("complete", complete);
-  offered.rootIs("ready", ready);
+  offered.rootIs("ready", ready, Kiv::OfferedRoots::Access::writable);
 
   // Makes a change while a watcher runs.
   const auto watched = [&](std::uint64_t generation, const auto& change) {
