@@ -17,7 +17,7 @@ namespace Kiv {
 /// entities like all others: this process reads them, observes them and, if it has mounted them
 /// writable, changes them.
 ///     MountedRoots mounted(loop, "/run/vxlan");
-///     mounted.mount("vtiConfig", MountedRoots::Access::readOnly, [](const auto& root) {
+///     mounted.mount<Vxlan::VtiConfigDir>("vtiConfig", readOnly, [](const auto& root) {
 ///       if (root.state == MountedRoots::State::inStep) show(*root.entity);
 ///     });
 /// The process may start before the owner. When the connection is lost it connects anew, as often
