@@ -51,6 +51,16 @@ TEST(Accessors, OfAScalar) {
   });
 }
 
+// A value that was changed without its accessor would tell nobody.
+template <class Owner>
+concept LetsValuesSlip = requires(Owner& owner) {
+  owner.vniOfVlan()[10]->value = 5;
+}
+|| requires(typename Owner::EntriesOfVniOfVlan::Iterator at) { at->value = 5; }
+|| requires(Owner& owner) { owner.rank()[a]->value = true; }
+|| requires(typename Owner::EntriesOfRank::Iterator at) { at->value = true; };
+static_assert(!LetsValuesSlip<Host>);
+
 TEST(Accessors, OfAMap) {
   expectNotifications({
       {[](Host& host) { host.vniOfVlanIs(10, 5000); }, "vniOfVlan 10 = 5000"},
