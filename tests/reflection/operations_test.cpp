@@ -243,6 +243,28 @@ TEST(ReflectionTest, KeepsConst) {
                 {{"set line 1 x", "set of Test::Log.line: the object is const"}});
 }
 
+// What it answers is a copy.
+TEST(ReflectionTest, LetsNobodyChangeAValueInVain) {
+  const Ptr<GenericIf> host = newHost();
+  host->set("part", {genericIf(Part({1, 2}, Colour::green))});
+  for (const Ptr<GenericIf>& part :
+       {host->get("part", {genericIf(Place(1, 2))}), GenericIf::Iterator(host, "part").value()})
+    expectAnswers(part,
+                  {{"set weight 2", "set of Test::Part.weight: the object is const"},
+                   {"call isBeside part", "bool True"}},
+                  named());
+}
+
+TEST(ReflectionTest, ReadsWhatItHasWritten) {
+  for (const Ptr<GenericIf>& value :
+       {genericIf(true), genericIf("it's"), genericIf(0.1), genericIf(Colour::green),
+        genericIf(Place(1, 2)), genericIf(Corvel::IpAddr("10.0.0.1"))})
+    EXPECT_TRUE(value->equals(*genericIfFromStrRep(value->type(), value->strRep())))
+        << value->strRep();
+  EXPECT_EQ(answerOf([] { return genericIfFromStrRep(Kiv::kivTypeOf<bool>(), "Trueish"); }),
+            "expected the end of the text, found \"ish\"");
+}
+
 TEST(ReflectionTest, CreatesByName) {
   for (const Kiv::KivType* type : types::Pattern) Kiv::typeNodeIs(type);
   const auto create = [](const char* type, const Kiv::GenericArguments& arguments) {
