@@ -116,7 +116,7 @@ constexpr GenericIteratorVTable walk = {
     .iterKey =
         [](const GenericIf::Iterator& iterator) {
           const Position& at = *positionOf(iterator);
-          return wrapAttrIndex(iterator.attribute(), at.collection.keyOf(at.entry.get()), false);
+          return wrapAttrIndex(iterator.attribute(), at.collection.keyOf(at.entry.get()), true);
         },
     .iterNonnull =
         [](const GenericIf::Iterator& iterator) {

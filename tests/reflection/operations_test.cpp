@@ -80,8 +80,9 @@ TEST(ReflectionTest, Collections) {
            "Test::Part Value('Test::Part', ** {'place': Value('Test::Place', ** {'row': 1, "
            "'column': 2}), 'colour': 'green', 'shape': 'round', 'label': '', 'weight': 0, "
            "'address': None, 'isSpare': False})"},
-          {"set part place part",
-           "set of Test::Host.part: expected the arguments (value Test::Part), found 2"},
+          {"set part none part", "None"},  // whatever else is given
+          {"set part part part part",
+           "set of Test::Host.part: expected the arguments (value Test::Part), found 3"},
           // There is no entry without an entity.
           {"set journal a journal", "None"},
           {"get journal a", "Test::Log 'j'"},

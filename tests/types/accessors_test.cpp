@@ -147,6 +147,10 @@ TEST(Accessors, OfASingleChild) {
   expectNotifications({
       {[](Host& host) { EXPECT_EQ(host.logIs("").get(), host.log().get()); }},
       {[](Host& host) {
+        EXPECT_EQ(host.newLog("l")->parent(), nullptr);  // which may end before it
+        EXPECT_EQ(host.log()->name(), "");
+      }},
+      {[](Host& host) {
          const Ptr<Log> old = host.log();
          EXPECT_NE(host.logIs("l").get(), old.get());
          EXPECT_EQ(old->parent(), nullptr);
