@@ -9,6 +9,7 @@ namespace Kiv {
 /// How to walk a collection whose class isn't known. Its entries are counted objects; for children
 /// they are the entities themselves.
 struct CollectionAccess {
+  bool isOrdered;  // by key, else by its hash
   std::uint32_t (*count)(const void* owner);
   std::uint32_t (*generation)(const void* owner);
   /// The entry with this key or, without one, that which follows its place. For null the first one.
@@ -30,6 +31,8 @@ struct AttributeAccess {
   const ValueOps* further =
       nullptr;  // what a child's constructor takes besides the key, if anything
   const CollectionAccess* collection = nullptr;
+  /// The key that a value holds itself. Null for other values.
+  const void* (*keyIn)(const void* value) = nullptr;
 
   /// The value, or null if it is absent.
   const void* (*get)(const void* owner, const void* key) = nullptr;

@@ -11,6 +11,7 @@
 namespace Kiv {
 
 using NboAttrLog::EntityId;
+using NboAttrLog::FlowOut;
 using NboAttrLog::OutRecord;
 using NboAttrLog::Row;
 
@@ -65,15 +66,28 @@ NboAttrLog::FlowIn& StreamAdapter::newFlowIn() {
 }
 
 void StreamAdapter::streamWhole(std::shared_ptr<void> untilSent) {
-  flowOut_ = std::make_unique<NboAttrLog::FlowOut>(*this, std::move(untilSent));
-  demuxer_.schedule(*this, true);
+  flowOut_ = std::make_unique<FlowOut>(*this, std::move(untilSent));
+  demuxer_.schedule(*this);
 }
 
-bool StreamAdapter::pass() {
-  if (!flowOut_) return true;
-  if (!flowOut_->pass()) return false;
-  flowOut_.reset();
+bool StreamAdapter::list() {
+  if (flowOut_ && !flowOut_->list()) return false;
+  flowOutIsSent();
   return true;
+}
+
+void StreamAdapter::send(NboAttrLog::Mark& mark) {
+  flowOut_->send(mark);
+  flowOutIsSent();
+}
+
+void StreamAdapter::isAnswered(std::size_t place) {
+  if (!flowOut_ || !flowOut_->isAsked(place)) throwRangeException("an answer without a question");
+  flowOut_->isAnswered(place);
+}
+
+void StreamAdapter::flowOutIsSent() {
+  if (flowOut_ && flowOut_->isSent()) flowOut_.reset();
 }
 
 // Collections tell of each change with its key, and once more without, for those who don't want it.
@@ -91,20 +105,18 @@ void StreamAdapter::refuseChange(const Row& row) const {
                                 String(entity_->fullName()), String(row.attribute->name)));
 }
 
-// A text that is long, or of which a part is on its way, is left to a pass.
 void StreamAdapter::send(std::size_t place, const void* key) {
   const Row& row = rowAt(place);
-  const bool isForPass =
-      row.isText && (flowOut_ || NboAttrLog::FlowOut::isInPieces(*this, row, key));
-  if (!isForPass && demuxer_.connection().hasRoomForChange()) {
-    if (flowOut_) flowOut_->unmark(place, key);
-    return write(place, key);
-  }
-  if (!flowOut_) {
-    flowOut_ = std::make_unique<NboAttrLog::FlowOut>(*this);
-    demuxer_.schedule(*this, false);
-  }
-  flowOut_->mark(place, key);
+  if (!demuxer_.canSendChange() || FlowOut::isInPieces(*this, row, key))
+    return mark(place, row.keptKey(key));
+  if (flowOut_ && flowOut_->isAsked(place)) return;
+  write(place, key);
+}
+
+void StreamAdapter::mark(std::size_t place, std::string key) {
+  if (!flowOut_) flowOut_ = std::make_unique<FlowOut>(*this);
+  flowOut_->mark(place, std::move(key));
+  demuxer_.out();  // sooner or later there is room
 }
 
 /// `writeValue` writes what follows the key, unless the entry is gone.
@@ -113,16 +125,18 @@ void StreamAdapter::writeEntry(const Row& row, const void* key, bool isDeleted,
                                const WriteValue& writeValue) {
   const Ptr<NboAttrLog::Out>& out = demuxer_.out();
   OutRecord record(*out, id_, isDeleted ? -row.id() : row.id());
-  if (row.isCollection) row.access->key->write(out, key);
+  if (row.isCollection && (isDeleted || !row.isElement)) row.access->key->write(out, key);
   if (!isDeleted) writeValue(out);
   record.end();
 }
 
-void StreamAdapter::write(std::size_t place, const void* key) {
+void StreamAdapter::write(std::size_t place, const void* key,
+                          const std::shared_ptr<void>& untilSent) {
   const Row& row = rowAt(place);
+  if (flowOut_ && !row.isCollection) flowOut_->isListed(place);
   const void* value = get(row, key);
   if (row.isChild && value)
-    return writeChild(row, key, *static_cast<Entity*>(const_cast<void*>(value)));
+    return writeChild(row, key, *static_cast<Entity*>(const_cast<void*>(value)), untilSent);
   if (row.isReference) return writeReference(place, key, static_cast<const Entity*>(value));
   writeEntry(row, key, !value && (row.isCollection || row.isChild),
              [&](NboAttrLog::OutHandle out) { row.access->value->write(out, value); });
@@ -130,13 +144,26 @@ void StreamAdapter::write(std::size_t place, const void* key) {
 
 void StreamAdapter::writeReference(std::size_t place, const void* key, const Entity* entity) {
   const Row& row = rowAt(place);
-  const auto id = demuxer_.references().refer(*this, place, key, entity);
-  if (!id) return;
-  writeEntry(row, key, !entity && row.isCollection, [&](NboAttrLog::OutHandle out) { out << *id; });
+  const EntityId id = demuxer_.references().refer(*this, place, key, entity);
+  writeEntry(row, key, !entity && row.isCollection, [&](NboAttrLog::OutHandle out) { out << id; });
+}
+
+// One that the peer may yet announce itself is left to it: else each end would give it an
+// identifier.
+StreamAdapter* StreamAdapter::announce(const Entity& child) {
+  const std::size_t place = layout_.rowOf(child.parentAttrId());
+  if (place == NboAttrLog::Layout::none || !rowAt(place).isChild) return nullptr;
+  if (flowIn_ && flowIn_->awaitsList(place)) return nullptr;
+  const Row& row = rowAt(place);
+  const void* key = row.isCollection ? row.access->collection->keyOf(&child) : nullptr;
+  if (get(row, key) != &child) return nullptr;
+  write(place, key, flowOut_ ? flowOut_->untilSent() : nullptr);
+  return demuxer_.adapterOf(&child, rights_.tree);
 }
 
 // The record names the child; all else follows under the identifier that it brings.
-void StreamAdapter::writeChild(const Row& row, const void* key, Entity& child) {
+void StreamAdapter::writeChild(const Row& row, const void* key, Entity& child,
+                               const std::shared_ptr<void>& untilSent) {
   StreamAdapter* adapter = demuxer_.adapterOf(&child, rights_.tree);
   const bool isNew = !adapter;
   if (isNew) adapter = &demuxer_.newAdapter(child, rights_);
@@ -149,7 +176,14 @@ void StreamAdapter::writeChild(const Row& row, const void* key, Entity& child) {
   if (row.access->writeFurther) row.access->writeFurther(out, &child);
   out << adapter->id();
   record.end();
-  if (isNew) adapter->streamWhole(flowOut_ ? flowOut_->untilSent() : nullptr);
+  if (isNew) adapter->streamWhole(untilSent);
+}
+
+void StreamAdapter::writeTransaction(std::size_t place, NboAttrLog::Transaction type) {
+  const Ptr<NboAttrLog::Out>& out = demuxer_.out();
+  OutRecord record(*out, id_, NboAttrLog::transaction);
+  out << rowAt(place).id() << static_cast<std::uint8_t>(type);
+  record.end();
 }
 
 }  // namespace Kiv

@@ -12,6 +12,7 @@ namespace NboAttrLog {
 class FlowIn;
 class FlowOut;
 class Demuxer;
+struct Mark;
 
 /// Which side may change a mounted tree. The other one only follows.
 struct Rights {
@@ -25,12 +26,14 @@ enum : AttributeId {
   syncMode = 135,     // opens or closes the resynchronisation of all collections
   creation = 136,     // of the topmost entity of a mounted tree
   envelope = 144,     // around the record of a child
-  transaction = 145,  // opens or closes the resynchronisation of a collection
-  textStart = 146,    // the first piece of a long text
-  textRest = 147,     // a further one
-  greatestSpecial = 147,
+  transaction = 145,  // opens or closes the resynchronisation of a collection, or prepares it
+  greatestSpecial = 145,
 };
-enum class Transaction : std::uint8_t { begin = 0, abort = 1, end = 2 };
+enum class Transaction : std::uint8_t { begin = 0, abort = 1, end = 2, question = 3, answer = 4 };
+
+/// A text travels as the number of bytes that are left of it, and as many of them as the record
+/// holds. This bit of the number marks all pieces but the first.
+constexpr std::uint32_t furtherPiece = 1u << 31;
 
 }  // namespace NboAttrLog
 
@@ -56,18 +59,30 @@ class StreamAdapter final : public Tracked<StreamAdapter, PtrInterface>,
     return row.access->get(entity_, key);
   }
 
+  /// What the peer lacks, or null.
+  const NboAttrLog::FlowOut* flowOut() const noexcept { return flowOut_.get(); }
   NboAttrLog::FlowIn& flowIn() { return flowIn_ ? *flowIn_ : newFlowIn(); }
 
-  /// Lets later passes send everything. Who shares `untilSent` is told when it is dropped: that is
-  /// when all is sent, also of the children.
+  /// Lets everything be sent as soon as there is room. Who shares `untilSent` is told when it is
+  /// dropped: that is when all that is there now is sent, also of the children.
   void streamWhole(std::shared_ptr<void> untilSent);
-  /// Sends what the peer lacks while there is room. Returns whether that was all.
-  bool pass();
-  /// Writes the record of the attribute's current value, or with a key of that entry's. An entity
-  /// that the peer doesn't know yet can't be referred to: that is made up for once it does.
-  void write(std::size_t row, const void* key);
+  /// Goes on with that while there is room. Returns whether it is done.
+  bool list();
   /// Sends a change, or marks it.
   void send(std::size_t row, const void* key);
+  /// Lets an entry, with its key as Row::keptKey() gives it, be sent in its turn.
+  void mark(std::size_t row, std::string key);
+  /// Sends what was marked.
+  void send(NboAttrLog::Mark& mark);
+  /// Writes the record of the attribute's current value, or with a key of that entry's. A child
+  /// that the peer doesn't know yet is streamed whole.
+  void write(std::size_t row, const void* key, const std::shared_ptr<void>& untilSent = {});
+  void writeTransaction(std::size_t row, NboAttrLog::Transaction type);
+  /// The peer has answered the question that precedes a collection.
+  void isAnswered(std::size_t row);
+  /// The adapter of an entity that this one's holds, after telling the peer of it. Null if it isn't
+  /// among what travels.
+  StreamAdapter* announce(const Entity& child);
 
   /// Stops; `withChildren` also the adapters of all that the entity holds.
   void end(bool withChildren);
@@ -83,7 +98,9 @@ class StreamAdapter final : public Tracked<StreamAdapter, PtrInterface>,
   void writeEntry(const NboAttrLog::Row& row, const void* key, bool isDeleted,
                   const WriteValue& value);
   void writeReference(std::size_t row, const void* key, const Entity* entity);
-  void writeChild(const NboAttrLog::Row& row, const void* key, Entity& child);
+  void writeChild(const NboAttrLog::Row& row, const void* key, Entity& child,
+                  const std::shared_ptr<void>& untilSent);
+  void flowOutIsSent();
   void endChildren();
 
   NboAttrLog::Demuxer& demuxer_;

@@ -81,8 +81,6 @@ void checkValue(const Attribute& attribute, Errors& errors) {
   const bool isInteger = type.category == Category::builtin && type.literal == Literal::number;
   if (attribute.isCounter && !isInteger)
     errors.add(attribute.type.position, "only integers can be a 'counter'");
-  if (attribute.isInPieces && type.name != "Kiv::String")
-    errors.add(attribute.type.position, "only a 'Kiv::String' can travel 'in pieces'");
   if (attribute.kind == Kind::table && !type.packedSize)
     errors.add(attribute.type.position, "a value in shared memory must be 'packed'");
   if (attribute.value.empty()) return;

@@ -33,8 +33,6 @@ void completeNumbers(Type& type) {
     if (isEnumeration) continue;
     completeWords(type, attribute);
     if (travels(type, attribute)) attribute.dirtyBit = dirtyBit++;
-    if (attribute.kind == Kind::scalar && attribute.isStreamed() && attribute.type)
-      attribute.isInPieces = attribute.type->name == "Kiv::String";
   }
 }
 

@@ -68,7 +68,6 @@ struct Attribute {
   bool isCounter = false;    // has an increment
   bool isVirtual = false;    // a function, or a pointer's reader
   bool isDirectory = false;  // the child map that the framework opens as a directory
-  bool isInPieces = false;   // long texts: sent and received a piece at a time
 
   int id = 0;  // an enumerator's number
   std::uint32_t flags = 0;

@@ -77,8 +77,6 @@ void map(Line& line, Attribute& attribute) {
   if (line.accept("reference")) return plain<Kind::referenceMap>(line, attribute);
   attribute.isCounter = line.accept("counter");
   plain<Kind::valueMap>(line, attribute);
-  attribute.isInPieces = line.accept("in");
-  if (attribute.isInPieces) line.expect("pieces");
 }
 
 void ordered(Line& line, Attribute& attribute) {

@@ -154,26 +154,33 @@ void Demuxer::onEnd(const String& reason) {
   onLost();
 }
 
-void Demuxer::schedule(StreamAdapter& adapter, bool isWhole) {
-  (isWhole ? whole_ : changed_).push_back(&adapter);
+void Demuxer::schedule(StreamAdapter& adapter) {
+  whole_.push_back(&adapter);
   out();
 }
 
-// What is new and what has changed are served first in turn: neither keeps the other waiting.
-// References that are due go before both, so that a peer that is in step has them.
+// What has changed and what the peer gets whole take turns: neither keeps the other waiting.
 void Demuxer::onRoom() {
-  references_.sendDue();
-  isChangedFirst_ = !isChangedFirst_;
-  runPasses(isChangedFirst_ ? changed_ : whole_);
-  runPasses(isChangedFirst_ ? whole_ : changed_);
-  if (changed_.empty() && whole_.empty()) references_.sendPostponed();
+  while (connection_.hasRoomForPass() && !(marks_.empty() && whole_.empty())) {
+    turnEnd_ = connection_.unsentBytes() + connection_.bufferSize() / 4 + 1;
+    isTurnOfMarks_ = !isTurnOfMarks_;
+    isTurnOfMarks_ ? sendMarks() : sendWhole();
+  }
 }
 
-void Demuxer::runPasses(Queue& queue) {
-  while (!queue.empty() && references_.sendDue()) {
-    const Ptr<StreamAdapter> adapter = queue.front();
-    if (!adapter->pass()) return;
-    queue.pop_front();
+void Demuxer::sendMarks() {
+  while (!marks_.empty() && hasRoom()) {
+    Mark& next = marks_.front();
+    const Ptr<StreamAdapter> adapter = next.adapter;
+    adapter->send(next);
+  }
+}
+
+void Demuxer::sendWhole() {
+  while (!whole_.empty() && hasRoom()) {
+    const Ptr<StreamAdapter> adapter = whole_.front();
+    if (!adapter->list()) return;
+    whole_.pop_front();
   }
 }
 

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "Kiv/NboAttrLog/Connection.h"
+#include "Kiv/NboAttrLog/Mark.h"
 #include "Kiv/NboAttrLog/References.h"
 #include "Kiv/StreamAdapter.h"
 
@@ -23,10 +24,10 @@ class Demuxer : private Connection::User {
 
   Connection& connection() noexcept { return connection_; }
   const Ptr<Out>& out() noexcept { return connection_.out(); }
+  /// Whether the trees belong to this end.
+  bool isOwner() const noexcept { return side_ == Side::owner; }
   /// Whether the peer has been sent all that it should know.
-  bool isSent() const noexcept {
-    return connection_.isSent() && changed_.empty() && whole_.empty() && references_.isSent();
-  }
+  bool isSent() const noexcept { return connection_.isSent() && lacking_ == 0; }
 
   /// Null for what the peer doesn't know. An entity has an adapter in each tree that the peer has
   /// mounted it in; without a tree, any will do.
@@ -42,8 +43,21 @@ class Demuxer : private Connection::User {
   /// Gives an entity the identifier under which the peer has announced it.
   void entityIdIs(Entity& entity, EntityId id, Rights rights);
   void adapterDel(StreamAdapter& adapter);
-  /// Lets the adapter's passes run as long as it has something to send.
-  void schedule(StreamAdapter& adapter, bool isWhole);
+
+  /// Whether a change may be written at once: only if it doesn't overtake another one. What the
+  /// peer gets whole keeps half of the buffer.
+  bool canSendChange() {
+    return marks_.empty() &&
+           (whole_.empty() ? connection_.hasRoomForChange() : connection_.hasRoomForPass());
+  }
+  /// What has changed, in the order in which it is sent.
+  Marks& marks() noexcept { return marks_; }
+  /// Lets the adapter send what the peer gets whole, when its turn comes.
+  void schedule(StreamAdapter& adapter);
+  /// Whether that may go on for now.
+  bool hasRoom() const noexcept { return connection_.unsentBytes() < turnEnd_; }
+  /// One entity more, or less, of which the peer lacks something.
+  void lackingInc(int entities) noexcept { lacking_ += entities; }
 
   References& references() noexcept { return references_; }
   /// Tells the adapter once the peer has announced the entity with this identifier.
@@ -66,7 +80,7 @@ class Demuxer : private Connection::User {
     mount = 2,   // asks for a tree
     inStep = 3,  // all of it is sent
   };
-  static constexpr std::uint32_t version = 1;
+  static constexpr std::uint32_t version = 2;
 
   void sendHello();
   /// Raises an error if the peer speaks another version.
@@ -77,14 +91,13 @@ class Demuxer : private Connection::User {
   virtual void onLost() = 0;
 
  private:
-  using Queue = std::deque<Ptr<StreamAdapter>>;
-
   void onRecord(const MsgHeader& header, In& in) override;
   void onRoom() override;
   void onEnd(const String& reason) override;
   StreamAdapter* findAdapter(EntityId id) const noexcept;
   [[noreturn]] static void refuse(const MsgHeader& header);
-  void runPasses(Queue& queue);
+  void sendMarks();
+  void sendWhole();
   void adapterIs(const Ptr<StreamAdapter>& adapter);
   void resolveArrived();
   template <class Apply>
@@ -97,9 +110,11 @@ class Demuxer : private Connection::User {
   mutable StreamAdapter* latest_ = nullptr;  // that was looked up: often it is the next one too
   std::map<std::pair<const Entity*, EntityId>, StreamAdapter*> adapterOfEntity_;  // and tree
 
-  Queue changed_;  // whose entity the peer knows, but for some changes
-  Queue whole_;
-  bool isChangedFirst_ = true;
+  Marks marks_;
+  std::deque<Ptr<StreamAdapter>> whole_;
+  int lacking_ = 0;
+  std::size_t turnEnd_ = 0;  // how many bytes may wait for the peer
+  bool isTurnOfMarks_ = false;
 
   References references_{*this};
   std::unordered_map<EntityId, std::set<EntityId>> awaited_;  // and the adapters that wait for them

@@ -5,6 +5,7 @@
 
 #include "Kiv/Exception.h"
 #include "Kiv/NboAttrLog/Demuxer.h"
+#include "Kiv/NboAttrLog/FlowOut.h"
 #include "Kiv/text.h"
 
 namespace Kiv::NboAttrLog {
@@ -27,8 +28,9 @@ namespace Kiv::NboAttrLog {
 //
 // 6. What refers to an entity that hasn't arrived is null until it does, unless it changes before.
 //
-// 7. Of one entity at most one text arrives in pieces. Any other value that comes for its attribute
-// takes its place.
+// 7. A long text arrives in pieces, among other records, and is applied once it is whole. Any other
+// value that comes for its entry takes its place. It is dropped in the end if the entry has changed
+// here since it began.
 
 namespace {
 
@@ -96,8 +98,6 @@ void FlowIn::applySpecial(AttributeId id, In& in) {
     requireEnd(in);
     return applyTransaction(row, type);
   }
-  if (id == textStart) return startText(in);
-  if (id == textRest) return continueText(placeOf(in.nextint()).row, in);
   if (id == envelope || id == -envelope) return applyEnvelope(id, in);
   refuse(id);
 }
@@ -126,24 +126,70 @@ FlowIn::Entry FlowIn::entryOf(std::size_t row, const void* key) const {
 }
 
 void FlowIn::applyRecord(Place place, In& in, std::uint32_t bytesFromId) {
-  const Row& row = rowAt(place.row);
-  const bool hasKey = row.isCollection || (row.isChild && !place.isDeleted);
+  const auto [at, isDeleted] = place;
+  const Row& row = rowAt(at);
+  if (row.isElement && !isDeleted) return applyElement(at, in);
+  const bool hasKey = row.isCollection || (row.isChild && !isDeleted);
   AnyValue key(hasKey ? row.access->key : nullptr, in);
-  const bool isOld = isOvertaken(place.row, row.isCollection ? key.address() : nullptr);
-  if (isOld && !(row.isCollection && place.isDeleted)) return;
-  if (place.isDeleted) {
+  if (row.isText && !isDeleted) return applyText(at, key.address(), in);
+  if (isOvertaken(at, row.isCollection ? key.address() : nullptr) &&
+      !(row.isCollection && isDeleted))
+    return;
+  if (isDeleted) {
     requireEnd(in);
-    applyDeletion(place.row, key.address());
+    applyDeletion(at, key.address());
   } else if (row.isChild) {
-    applyChild(place.row, key, in, bytesFromId);
+    applyChild(at, key, in, bytesFromId);
   } else if (row.isReference) {
-    applyReference(place.row, key.address(), in);
+    applyReference(at, key.address(), in);
   } else {
     AnyValue value(row.access->value, in);
     requireEnd(in);
-    forget(place.row, key.address());
-    set(place.row, key.address(), value.address());
+    applyValue(at, key.address(), value.address());
   }
+}
+
+void FlowIn::applyValue(std::size_t row, const void* key, const void* value) {
+  forget(row, key);
+  set(row, key, value);
+}
+
+void FlowIn::applyElement(std::size_t row, In& in) {
+  AnyValue element(rowAt(row).access->value, in);
+  requireEnd(in);
+  const void* key = rowAt(row).access->keyIn(element.address());
+  if (!isOvertaken(row, key)) applyValue(row, key, element.address());
+}
+
+void FlowIn::applyText(std::size_t row, const void* key, In& in) {
+  const std::uint32_t left = in.nextU32(), size = in.readableBytes();
+  if (size > (left & ~furtherPiece)) throwRangeException("a piece of a text goes beyond its end");
+  if (size < left) return applyPiece(entryOf(row, key), left, in);
+  const String text = String::filled(size, [&](char* to) { in.read(to, size); });
+  if (!isOvertaken(row, key)) applyValue(row, key, &text);
+}
+
+// The first one unmarks the entry: the end of the list may come before the last one.
+void FlowIn::applyPiece(const Entry& entry, std::uint32_t left, In& in) {
+  const std::uint32_t size = in.readableBytes();
+  rowAt(entry.first).withKey(entry.second, [&, row = entry.first](const void* key) {
+    if (!(left & furtherPiece)) {
+      texts_.insert_or_assign(entry, Text{left, isOvertaken(row, key), {}});
+      unmark(row, key);
+    }
+    const auto text = texts_.find(entry);
+    if (text == texts_.end() || text->second.left != (left & ~furtherPiece))
+      throwRangeException("a piece of a text that hasn't begun");
+    std::string& arrived = text->second.arrived;
+    arrived.resize(arrived.size() + size);
+    in.read(arrived.data() + arrived.size() - size, size);
+    text->second.left -= size;
+    if (text->second.left > 0) return;
+    const Text whole = std::move(text->second);
+    texts_.erase(text);
+    const String value(whole.arrived);
+    if (!whole.isOvertaken) applyValue(row, key, &value);
+  });
 }
 
 void FlowIn::applyDeletion(std::size_t row, void* key) {
@@ -221,8 +267,7 @@ bool FlowIn::isApplyingSame(std::size_t row, const void* key) {
   const Row& its = rowAt(row);
   if (!applied_ || applied_->row != row || applied_->isHeard ||
       (key && !isSameKey(*its.access->key, key, applied_->key))) {
-    if (!unresolved_.empty()) unresolved_.erase(entryOf(row, key));
-    if (unlisted_ & bit(row)) newer_.insert(entryOf(row, key));
+    overtake(row, key);
     return false;
   }
   if (applied_->child)
@@ -232,15 +277,28 @@ bool FlowIn::isApplyingSame(std::size_t row, const void* key) {
   return true;
 }
 
-inline void FlowIn::forget(std::size_t row, const void* key) {
-  if (text_ && text_->row == row) text_.reset();
-  if (!unresolved_.empty()) unresolved_.erase(entryOf(row, key));
+/// What is on its way from the peer about an entry is older than what is here now.
+void FlowIn::overtake(std::size_t row, const void* key) {
+  const bool isListed = !(unlisted_ & bit(row));
+  if (isListed && unresolved_.empty() && texts_.empty()) return;
+  const Entry entry = entryOf(row, key);
+  unresolved_.erase(entry);
+  if (const auto text = texts_.find(entry); text != texts_.end()) text->second.isOvertaken = true;
+  if (!isListed) newer_.insert(entry);
 }
 
-/// Whether what the peer lists is older than what is here. It lists each entry once.
+inline void FlowIn::forget(std::size_t row, const void* key) {
+  if (unresolved_.empty() && texts_.empty() && newer_.empty()) return;
+  const Entry entry = entryOf(row, key);
+  unresolved_.erase(entry);
+  texts_.erase(entry);
+  newer_.erase(entry);
+}
+
+/// Whether what the peer lists is older than what is here.
 bool FlowIn::isOvertaken(std::size_t row, const void* key) {
   if (!(unlisted_ & bit(row))) return false;
-  const bool isNewer = !newer_.empty() && newer_.erase(entryOf(row, key)) > 0;
+  const bool isNewer = !newer_.empty() && newer_.contains(entryOf(row, key));
   if (isNewer) unmark(row, key);
   if (!rowAt(row).isCollection) listEnds(row);
   return isNewer;
@@ -276,41 +334,22 @@ void FlowIn::applyEnvelope(AttributeId id, In& in) {
   applyRecord(place, in, idOffset > 0 ? payload - idOffset : 0);
 }
 
-void FlowIn::startText(In& in) {
-  const auto [row, isDeleted] = placeOf(in.nextint());
-  const Row& its = rowAt(row);
-  if (isDeleted || !its.isText) throwRangeException("pieces of what is no text");
-  AnyValue key(its.isCollection ? its.access->key : nullptr, in);
-  text_ = {row, its.keptKey(key.address()), in.nextU32(), {}};
-  continueText(row, in);
-}
-
-void FlowIn::continueText(std::size_t row, In& in) {
-  const std::uint32_t size = in.readableBytes();
-  if (!text_ || text_->row != row) throwRangeException("a piece of a text that hasn't begun");
-  if (size > text_->length - text_->arrived.size()) {
-    text_.reset();
-    throwRangeException("a piece of a text goes beyond its end");
-  }
-  const std::size_t end = text_->arrived.size();
-  text_->arrived.resize(end + size);
-  in.read(text_->arrived.data() + end, size);
-  if (text_->arrived.size() == text_->length) endText();
-}
-
-void FlowIn::endText() {
-  const Text text = *std::exchange(text_, std::nullopt);
-  const String value(text.arrived);
-  rowAt(text.row).withKey(text.key, [&](const void* key) {
-    if (!isOvertaken(text.row, key)) set(text.row, key, &value);
-  });
-}
-
 void FlowIn::applyTransaction(std::size_t row, Transaction type) {
-  if (type != Transaction::begin && text_ && text_->row == row) text_.reset();
   if (!rowAt(row).isCollection) return;
   if (type == Transaction::begin) markEntries(row);
   if (type == Transaction::end) deleteMarked(row);
+  if (type == Transaction::question) answer(row);
+  if (type == Transaction::answer) adapter_.isAnswered(row);
+}
+
+// What is marked here and not sent is newer than the list that follows, as is all that changes from
+// now on. What has been sent arrives before the answer.
+void FlowIn::answer(std::size_t row) {
+  if (unlisted_ & bit(row)) throwRangeException("a collection was asked for twice");
+  unlisted_ |= bit(row);
+  if (const FlowOut* flowOut = adapter_.flowOut())
+    flowOut->forEachMark(row, [&](const std::string& key) { newer_.emplace(row, key); });
+  adapter_.writeTransaction(row, Transaction::answer);
 }
 
 void FlowIn::applySyncMode(In& in) {

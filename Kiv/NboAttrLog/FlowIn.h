@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <map>
-#include <optional>
 #include <set>
 #include <string>
 #include <utility>
@@ -32,6 +31,8 @@ class FlowIn {
   void listIsAwaited() noexcept {
     if (adapter_.rights().isWritableHere) unlisted_ = ~std::uint64_t{0};
   }
+  /// Whether the peer has yet to list some of the attribute.
+  bool awaitsList(std::size_t row) const noexcept { return unlisted_ & bit(row); }
   /// The peer has announced an entity that a reference waited for.
   void entityArrived(EntityId id);
 
@@ -44,10 +45,10 @@ class FlowIn {
     bool isHeard = false;
   };
   class Applied;
+  /// A text of which some pieces have arrived.
   struct Text {
-    std::size_t row;
-    std::string key;
-    std::uint32_t length;
+    std::uint32_t left;
+    bool isOvertaken;  // by a change that was made here meanwhile
     std::string arrived;
   };
   struct Place {
@@ -72,15 +73,18 @@ class FlowIn {
   void set(std::size_t row, const void* key, const void* value);
   void bindChild(Entity* child);
 
-  void startText(In& in);
-  void continueText(std::size_t row, In& in);
-  void endText();
+  void applyValue(std::size_t row, const void* key, const void* value);
+  void applyElement(std::size_t row, In& in);
+  void applyText(std::size_t row, const void* key, In& in);
+  void applyPiece(const Entry& entry, std::uint32_t left, In& in);
 
   void applyTransaction(std::size_t row, Transaction type);
   void applySyncMode(In& in);
   void markEntries(std::size_t row);
   void unmark(std::size_t row, const void* key);
   void deleteMarked(std::size_t row);
+  void answer(std::size_t row);
+  void overtake(std::size_t row, const void* key);
   void forget(std::size_t row, const void* key);
   bool isOvertaken(std::size_t row, const void* key);
   void listEnds(std::size_t row);
@@ -88,7 +92,7 @@ class FlowIn {
   StreamAdapter& adapter_;
   Change* applied_ = nullptr;
   std::uint64_t open_ = 0;  // a bit for each collection whose entries may be marked for deletion
-  std::optional<Text> text_;
+  std::map<Entry, Text> texts_;
   std::map<Entry, EntityId> unresolved_;  // references to entities that haven't arrived
   std::uint64_t unlisted_ = 0;            // a bit for each attribute that the peer has yet to list
   std::set<Entry> newer_;                 // what has changed here meanwhile

@@ -3,35 +3,41 @@
 #include <algorithm>
 #include <bit>
 #include <utility>
+#include <vector>
 
+#include "Kiv/Exception.h"
 #include "Kiv/NboAttrLog/Demuxer.h"
 
 namespace Kiv::NboAttrLog {
 
 // 1. A value is read when it is sent. So it is enough to mark what has changed, however often.
 //
-// 2. A mark goes when the record is written. What can't be written yet, since it refers to an
-// entity that the peer doesn't know yet, References sends later.
+// 2. Marks are sent in the order in which they were made. So a change waits for what waited when it
+// was made, and for nothing that came later.
 //
 // 3. A collection that the peer has to get whole goes out between two markers; the peer then
-// deletes what it wasn't sent. Where a pass stops, the next one goes on at the bookmark, or behind
-// the place of its entry: that is right also when the collection has changed, since its order
-// depends on the keys alone. What is added where the pass has been already goes out as a change.
+// deletes what it wasn't sent. Where this stops, it goes on at the bookmark, or behind the place of
+// its entry: that is right also when the collection has changed, since its order depends on the
+// keys alone. Changes are marked meanwhile, and don't wait for the end.
 //
-// 4. Keys that come and go would pile up as long as the peer doesn't read. So beyond a number of
-// marks, it gets the collection whole again. Not a peer that may change it: the markers would undo
-// what it has on its way.
+// 4. Keys that come and go would pile up as long as the peer doesn't read. Once there are more of
+// them than entries, it gets the collection whole again, but not before it has all that it lacks:
+// so each list is sent to its end, and who has just mounted doesn't wait for a busy collection.
 //
-// 5. Of one entity at most one text is on its way in pieces. It is sent to its end, then again if
-// it has changed, unless something short has taken its place.
+// 5. A peer that may change the collection has changes on their way that the list doesn't know, and
+// that the closing marker would undo. It is asked first. From the question on it takes care of
+// these itself, and its answer comes behind what it had sent before.
+//
+// 6. A long text goes out a piece at a time, each in its turn, until all of it is sent, even if it
+// has changed. Only then the new one begins. One that a list has begun is left to its mark.
 
 namespace {
 
-constexpr std::size_t mostMarks = 10'000;  // besides one for each entry
+constexpr std::size_t mostMarks = 16;  // besides one for each entry
 
 const String& textAt(const void* value) { return *static_cast<const String*>(value); }
 
-/// A quarter of the buffer: a pass sends one when half of it is free.
+/// A quarter of the buffer: there is room for one when half of it is free.
 std::size_t pieceSize(const StreamAdapter& adapter) {
   return std::max<std::size_t>(adapter.demuxer().connection().bufferSize() / 4, 64);
 }
@@ -41,139 +47,187 @@ std::size_t pieceSize(const StreamAdapter& adapter) {
 bool FlowOut::isInPieces(const StreamAdapter& adapter, const Row& row, const void* key) {
   if (!row.isText) return false;
   const void* value = adapter.get(row, key);
-  return value && textAt(value).length() > pieceSize(adapter);
+  const std::uint32_t length = value ? textAt(value).length() : 0;
+  return length > pieceSize(adapter) && length < furtherPiece;
 }
 
-FlowOut::FlowOut(StreamAdapter& adapter, std::shared_ptr<void> untilSent)
-    : adapter_(adapter), untilSent_(std::move(untilSent)) {
-  const auto rows = adapter.layout().rows();
-  for (std::size_t i = 0; i < rows.size(); ++i)
-    (rows[i].isCollection ? collections_ : values_) |= bit(i);
+FlowOut::FlowOut(StreamAdapter& adapter) : adapter_(adapter) { adapter.demuxer().lackingInc(1); }
+
+FlowOut::FlowOut(StreamAdapter& adapter, std::shared_ptr<void> untilSent) : FlowOut(adapter) {
+  for (std::size_t row = 0; row < adapter.layout().rows().size(); ++row) unlisted_ |= bit(row);
+  untilSent_ = std::move(untilSent);
 }
 
-void FlowOut::mark(std::size_t row, const void* key) {
+FlowOut::~FlowOut() { adapter_.demuxer().lackingInc(-1); }
+
+Mark& FlowOut::markOf(std::size_t row, std::string key) {
+  const auto [at, isNew] = marks_[row].marks.try_emplace(std::move(key));
+  Mark& mark = at->second;
+  if (isNew) {
+    mark.adapter = &adapter_;
+    mark.row = static_cast<std::uint8_t>(row);
+    mark.key = &at->first;
+    adapter_.demuxer().marks().push_back(mark);
+  }
+  return mark;
+}
+
+void FlowOut::unmark(std::size_t row, const std::string& key) {
+  const auto marked = marks_.find(row);
+  if (marked == marks_.end()) return;
+  marked->second.marks.erase(key);
+  if (marked->second.marks.empty()) marks_.erase(marked);
+}
+
+void FlowOut::mark(std::size_t row, std::string key) {
+  if (isAsked(row)) return;
   const Row& its = adapter_.rowAt(row);
-  if (!its.isCollection) {
-    values_ |= bit(row);
+  if (const Mark& mark = markOf(row, std::move(key)); mark.text) {
+    mark.text->isOutdated = true;
+    its.withKey(*mark.key, [&](const void* decoded) {
+      if (!isInPieces(adapter_, its, decoded)) mark.text->text = {};  // never to be completed
+    });
+  }
+  if (!its.isCollection || !adapter_.demuxer().isOwner()) return;
+  const Marked& marked = marks_[row];
+  const std::size_t entries = its.access->collection->count(adapter_.entity());
+  if (marked.marks.size() > entries + marked.kept + mostMarks) listInstead(row);
+}
+
+// Of a text that has begun, the peer must hear what becomes of it.
+void FlowOut::listInstead(std::size_t row) {
+  Marked& marked = marks_[row];
+  std::erase_if(marked.marks, [](const auto& each) { return !each.second.text; });
+  marked.kept = marked.marks.size();
+  if (marked.marks.empty()) marks_.erase(row);
+  adapter_.demuxer().references().forget(adapter_, row);
+  if (unlisted_ & bit(row) && row_ != row) return;
+  if (!(unlisted_ | again_)) adapter_.demuxer().schedule(adapter_);
+  again_ |= bit(row);
+}
+
+// The keys of an ordered collection are numbers, which travel with the most significant byte first.
+void FlowOut::putInOrder(std::size_t row) {
+  std::vector<Mark*> marks;
+  for (auto& [key, mark] : marks_[row].marks) marks.push_back(&mark);
+  std::ranges::sort(marks, std::greater(),
+                    [](const Mark* mark) -> const std::string& { return *mark->key; });
+  for (Mark* mark : marks) {
+    mark->unlink();
+    mark->isInOrder = true;
+    adapter_.demuxer().marks().push_front(*mark);
+  }
+}
+
+void FlowOut::send(Mark& first) {
+  const std::size_t row = first.row;
+  const Row& its = adapter_.rowAt(row);
+  if (its.isOrdered && !first.isInOrder) putInOrder(row);
+  Mark& mark = its.isOrdered ? adapter_.demuxer().marks().front() : first;
+  const std::string key = *mark.key;
+  its.withKey(key, [&](const void* decoded) {
+    if (isInPieces(adapter_, its, decoded)) return sendPiece(mark, decoded);
+    unmark(row, key);
+    write(row, decoded, nullptr);
+  });
+}
+
+void FlowOut::sendPiece(Mark& mark, const void* key) {
+  const Row& row = adapter_.rowAt(mark.row);
+  if (!mark.text) mark.text = std::make_unique<Mark::Text>();
+  Mark::Text& text = *mark.text;
+  if (text.text.empty()) text = {textAt(adapter_.get(row, key)), 0, false, text.untilSent};
+  const std::uint32_t left = text.text.length() - text.sent;
+  const auto size = static_cast<std::uint32_t>(std::min<std::size_t>(pieceSize(adapter_), left));
+  const Ptr<Out>& out = adapter_.demuxer().out();
+  OutRecord record(*out, adapter_.id(), row.id());
+  if (key) row.access->key->write(out, key);
+  out << (text.sent == 0 ? left : left | furtherPiece);
+  out->write(text.text.characters() + text.sent, size);
+  record.end();
+  text.sent += size;
+  if (size == left && !text.isOutdated) return unmark(mark.row, std::string(*mark.key));
+  if (size == left) text = {};
+  mark.unlink();
+  adapter_.demuxer().marks().push_back(mark);
+}
+
+// A value that is too large for the log keeps nothing else waiting.
+void FlowOut::write(std::size_t row, const void* key, const std::shared_ptr<void>& untilSent) try {
+  adapter_.write(row, key, untilSent);
+} catch (const RangeException& error) {
+  Demuxer::report(0, adapter_.demuxer().connection().peerName(), "can't be sent", error.what());
+}
+
+void FlowOut::listAgain() {
+  const std::uint64_t rows = std::exchange(again_, 0);
+  if (!adapter_.rights().isWritableByPeer) {
+    unlisted_ = rows;
     return;
   }
-  auto& marked = keys_[row];
-  marked.insert(its.keptKey(key));
-  const std::size_t entries = its.access->collection->count(adapter_.entity());
-  if (adapter_.rights().isWritableByPeer || marked.size() <= entries + mostMarks) return;
-  keys_.erase(row);
-  collections_ |= bit(row);
-  if (row_ == row) bookmark_.reset();
+  asked_ |= rows;
+  for (std::uint64_t left = rows; left; left &= left - 1)
+    adapter_.writeTransaction(static_cast<std::size_t>(std::countr_zero(left)),
+                              Transaction::question);
 }
 
-void FlowOut::unmark(std::size_t row, const void* key) {
-  values_ &= ~bit(row);
-  if (keys_.empty()) return;
-  const auto marked = keys_.find(row);
-  if (marked == keys_.end()) return;
-  marked->second.erase(adapter_.rowAt(row).keptKey(key));
-  if (marked->second.empty()) keys_.erase(marked);
+void FlowOut::isAnswered(std::size_t row) {
+  if (!(unlisted_ | again_)) adapter_.demuxer().schedule(adapter_);
+  asked_ &= ~bit(row);
+  unlisted_ |= bit(row);
 }
 
-bool FlowOut::hasRoom() const { return adapter_.demuxer().connection().hasRoomForPass(); }
-
-bool FlowOut::pass() {
-  const std::size_t rows = adapter_.layout().rows().size();
-  for (; values_ || collections_ || !keys_.empty(); row_ = 0)
-    for (; row_ < rows; ++row_)
-      if (!sendRow(row_)) return false;
+bool FlowOut::list() {
+  if (!unlisted_) listAgain();
+  while (unlisted_) {
+    if (!adapter_.demuxer().hasRoom()) return false;
+    if (row_ == Layout::none) row_ = static_cast<std::size_t>(std::countr_zero(unlisted_));
+    if (!listRow()) return false;
+    unlisted_ &= ~bit(std::exchange(row_, Layout::none));
+  }
+  untilSent_.reset();
+  if (again_) adapter_.demuxer().schedule(adapter_);
   return true;
 }
 
-bool FlowOut::sendRow(std::size_t row) {
-  if (collections_ & bit(row) && !sendCollection(row)) return false;
-  if (!keys_.empty() && !sendMarkedKeys(row)) return false;
-  if (!(values_ & bit(row))) return true;
-  if (!sendEntry(row, nullptr)) return false;
-  values_ &= ~bit(row);
-  return true;
-}
-
-bool FlowOut::sendCollection(std::size_t row) {
-  const Row& its = adapter_.rowAt(row);
+bool FlowOut::listRow() {
+  const Row& its = adapter_.rowAt(row_);
+  if (!its.isCollection) {
+    listEntry(nullptr);
+    return true;
+  }
   const CollectionAccess& entries = *its.access->collection;
   const Entity* owner = adapter_.entity();
-  if (!hasRoom()) return false;
   PtrInterface* entry = nullptr;
   if (const auto bookmark = std::exchange(bookmark_, std::nullopt)) {
     its.withKey(*bookmark, [&](const void* key) { entry = entries.from(owner, key); });
   } else {
-    sendTransaction(row, Transaction::begin);
+    adapter_.writeTransaction(row_, Transaction::begin);
     entry = entries.from(owner, nullptr);
   }
   for (; entry; entry = entries.behind(owner, entries.keyOf(entry))) {
     const void* key = entries.keyOf(entry);
-    if (!sendEntry(row, key)) {
+    if (!adapter_.demuxer().hasRoom()) {
       bookmark_ = its.keptKey(key);
       return false;
     }
-    unmark(row, key);
+    listEntry(key);
   }
-  sendTransaction(row, Transaction::end);
-  collections_ &= ~bit(row);
+  adapter_.writeTransaction(row_, Transaction::end);
   return true;
 }
 
-bool FlowOut::sendMarkedKeys(std::size_t row) {
-  const auto marked = keys_.find(row);
-  if (marked == keys_.end()) return true;
-  const Row& its = adapter_.rowAt(row);
-  for (auto key = marked->second.begin(); key != marked->second.end();) {
-    bool isSent = false;
-    its.withKey(*key, [&](const void* decoded) { isSent = sendEntry(row, decoded); });
-    if (!isSent) return false;
-    key = marked->second.erase(key);
+// Who waits for the list waits for its long texts too.
+void FlowOut::listEntry(const void* key) {
+  const Row& row = adapter_.rowAt(row_);
+  if (isInPieces(adapter_, row, key)) {
+    Mark& mark = markOf(row_, row.keptKey(key));
+    if (!mark.text) mark.text = std::make_unique<Mark::Text>();
+    mark.text->untilSent = untilSent_;
+    return sendPiece(mark, key);
   }
-  keys_.erase(marked);
-  return true;
-}
-
-// With the key, of a collection; without, the single value.
-bool FlowOut::sendEntry(std::size_t row, const void* key) {
-  if (!hasRoom()) return false;
-  const Row& its = adapter_.rowAt(row);
-  if (isInPieces(adapter_, its, key)) return sendText(row, key, textAt(adapter_.get(its, key)));
-  if (text_ && text_->row == row) text_.reset();
-  adapter_.write(row, key);
-  return true;
-}
-
-bool FlowOut::sendText(std::size_t row, const void* key, const String& current) {
-  const std::string itsKey = adapter_.rowAt(row).keptKey(key);
-  if (text_ && (text_->row != row || text_->key != itsKey)) text_.reset();
-  for (;;) {
-    if (!text_) text_ = {row, itsKey, current, 0};
-    for (; text_->sent < text_->text.length(); sendPiece(key))
-      if (!hasRoom()) return false;
-    if (std::exchange(text_, std::nullopt)->text == current) return true;
-  }
-}
-
-void FlowOut::sendPiece(const void* key) {
-  const Row& row = adapter_.rowAt(text_->row);
-  const Ptr<Out>& out = adapter_.demuxer().out();
-  OutRecord record(*out, adapter_.id(), text_->sent == 0 ? textStart : textRest);
-  out << row.id();
-  if (text_->sent == 0) {
-    if (key) row.access->key->write(out, key);
-    out << text_->text.length();
-  }
-  const auto size = std::min<std::size_t>(pieceSize(adapter_), text_->text.length() - text_->sent);
-  out->write(text_->text.characters() + text_->sent, size);
-  text_->sent += static_cast<std::uint32_t>(size);
-  record.end();
-}
-
-void FlowOut::sendTransaction(std::size_t row, Transaction type) {
-  const Ptr<Out>& out = adapter_.demuxer().out();
-  OutRecord record(*out, adapter_.id(), transaction);
-  out << adapter_.rowAt(row).id() << static_cast<std::uint8_t>(type);
-  record.end();
+  if (!marks_.empty()) unmark(row_, row.keptKey(key));
+  write(row_, key, untilSent_);
 }
 
 }  // namespace Kiv::NboAttrLog

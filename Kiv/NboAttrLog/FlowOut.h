@@ -2,11 +2,12 @@
 
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <optional>
 #include <string>
-#include <unordered_set>
+#include <unordered_map>
 
-#include "Kiv/StreamAdapter.h"
+#include "Kiv/NboAttrLog/Mark.h"
 
 namespace Kiv::NboAttrLog {
 
@@ -14,45 +15,63 @@ namespace Kiv::NboAttrLog {
 class FlowOut {
  public:
   /// The peer lacks nothing yet.
-  explicit FlowOut(StreamAdapter& adapter) : adapter_(adapter) {}
+  explicit FlowOut(StreamAdapter& adapter);
   /// It lacks everything. See StreamAdapter::streamWhole().
   FlowOut(StreamAdapter& adapter, std::shared_ptr<void> untilSent);
+  FlowOut(const FlowOut&) = delete;
+  ~FlowOut();
 
+  /// Null unless somebody waits for the end of the list.
   const std::shared_ptr<void>& untilSent() const noexcept { return untilSent_; }
-  void mark(std::size_t row, const void* key);
-  /// The peer has got this entry's current value.
-  void unmark(std::size_t row, const void* key);
-  /// See StreamAdapter::pass().
-  bool pass();
+  bool isSent() const noexcept { return !(unlisted_ | again_ | asked_) && marks_.empty(); }
+
+  /// The key is as Row::keptKey() gives it.
+  void mark(std::size_t row, std::string key);
+  /// Sends the entry's latest value, or the next piece of it. Only that leaves a mark.
+  void send(Mark& mark);
+  /// Sends what the peer has to get whole while there is room. Returns whether that was all.
+  bool list();
+
+  /// The peer has got this single value.
+  void isListed(std::size_t row) noexcept { unlisted_ &= ~bit(row); }
+  /// Whether the peer has been asked for this collection. Until it answers, nothing of it is sent.
+  bool isAsked(std::size_t row) const noexcept { return asked_ & bit(row); }
+  void isAnswered(std::size_t row);
+
+  template <class Use>
+  void forEachMark(std::size_t row, const Use& use) const {
+    if (const auto marked = marks_.find(row); marked != marks_.end())
+      for (const auto& [key, mark] : marked->second.marks) use(key);
+  }
 
   /// Whether the value is a text that is too long for one record.
   static bool isInPieces(const StreamAdapter& adapter, const Row& row, const void* key);
 
  private:
-  struct Text {
-    std::size_t row;
-    std::string key;
-    String text;
-    std::uint32_t sent;
+  struct Marked {
+    std::unordered_map<std::string, Mark> marks;
+    std::size_t kept = 0;  // when the others were last dropped
   };
 
-  bool sendRow(std::size_t row);
-  bool sendCollection(std::size_t row);
-  bool sendMarkedKeys(std::size_t row);
-  bool sendEntry(std::size_t row, const void* key);
-  bool sendText(std::size_t row, const void* key, const String& text);
-  void sendPiece(const void* key);
-  void sendTransaction(std::size_t row, Transaction type);
-  bool hasRoom() const;
+  Mark& markOf(std::size_t row, std::string key);
+  void unmark(std::size_t row, const std::string& key);
+  void putInOrder(std::size_t row);
+  void listInstead(std::size_t row);
+  void listAgain();
+
+  bool listRow();
+  void listEntry(const void* key);
+  void write(std::size_t row, const void* key, const std::shared_ptr<void>& untilSent);
+  void sendPiece(Mark& mark, const void* key);
 
   StreamAdapter& adapter_;
-  const std::shared_ptr<void> untilSent_;
-  std::uint64_t values_ = 0;       // a bit for each single value to be sent
-  std::uint64_t collections_ = 0;  // a bit for each collection to be sent whole
-  std::map<std::size_t, std::unordered_set<std::string>> keys_;  // of single entries to be sent
-  std::size_t row_ = 0;                                          // where the next pass goes on
-  std::optional<std::string> bookmark_;  // in a collection that is being sent whole
-  std::optional<Text> text_;             // that is being sent in pieces
+  std::map<std::size_t, Marked> marks_;  // by attribute
+  std::uint64_t unlisted_ = 0;           // a bit for each attribute to be sent whole
+  std::uint64_t again_ = 0;              // and for each one behind those
+  std::uint64_t asked_ = 0;              // and for each one that the peer was asked for
+  std::size_t row_ = Layout::none;       // that is being sent whole
+  std::optional<std::string> bookmark_;  // where that goes on
+  std::shared_ptr<void> untilSent_;
 };
 
 }  // namespace Kiv::NboAttrLog

@@ -23,13 +23,20 @@ void Layout::addLevel(const KivType& type) {
     if (!has(KivAttr::streamed)) continue;
     if (rows_.size() == mostRows)
       throwInternalException(String(type.name) + ": more than 64 attributes travel");
-    const bool isChild = has(KivAttr::child);
-    const bool isEntity = has(KivAttr::entity);
     rowOfId_.resize(static_cast<std::size_t>(attribute.id) - firstId + 1, none);
     rowOfId_.back() = static_cast<std::uint8_t>(rows_.size());
-    rows_.push_back({&attribute, static_cast<const KivClass&>(type).accessOf(attribute),
-                     has(KivAttr::collection), isChild, isEntity && !isChild,
-                     !isEntity && attribute.type->name == std::string_view("Kiv::String")});
+    const AttributeAccess* access = static_cast<const KivClass&>(type).accessOf(attribute);
+    const bool isChild = has(KivAttr::child);
+    const bool isEntity = has(KivAttr::entity);
+    rows_.push_back(
+        {.attribute = &attribute,
+         .access = access,
+         .isCollection = has(KivAttr::collection),
+         .isOrdered = access->collection && access->collection->isOrdered,
+         .isElement = access->keyIn != nullptr,
+         .isChild = isChild,
+         .isReference = isEntity && !isChild,
+         .isText = !isEntity && attribute.type->name == std::string_view("Kiv::String")});
   }
 }
 

@@ -15,9 +15,11 @@ struct Row {
   const KivAttr* attribute;
   const AttributeAccess* access;
   bool isCollection;
+  bool isOrdered;    // as it is walked and sent, by key
+  bool isElement;    // a value that holds its own key
   bool isChild;      // or several
   bool isReference;  // or several, to entities that are owned elsewhere
-  bool isText;       // which travels in pieces if it is long
+  bool isText;       // or several, which travel in pieces if they are long
 
   AttributeId id() const noexcept { return static_cast<AttributeId>(attribute->id); }
 

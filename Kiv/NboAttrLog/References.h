@@ -2,11 +2,9 @@
 
 #include <compare>
 #include <map>
-#include <optional>
 #include <set>
 #include <string>
 #include <utility>
-#include <vector>
 
 #include "Kiv/StreamAdapter.h"
 
@@ -19,19 +17,15 @@ class References {
   explicit References(Demuxer& demuxer) noexcept : demuxer_(demuxer) {}
 
   /// By which identifier an attribute of the adapter refers to an entity, or null: 0 if the peer
-  /// doesn't get that, and none as long as it is about to.
-  std::optional<EntityId> refer(const StreamAdapter& adapter, std::size_t row, const void* key,
-                                const Entity* entity);
+  /// doesn't get that. One that it doesn't know yet is announced.
+  EntityId refer(const StreamAdapter& adapter, std::size_t row, const void* key,
+                 const Entity* entity);
   /// The peer has just got the entity, or lost it.
   void areDueTo(const Entity* entity);
-  /// The adapter has ended, and sends nothing any more.
+  /// The attribute is about to be sent whole.
+  void forget(const StreamAdapter& adapter, std::size_t row);
+  /// The adapter has ended.
   void forget(const StreamAdapter& adapter);
-
-  /// Sends again what is due while there is room. Returns whether there still is.
-  bool sendDue();
-  /// Sends null for what was about to come, and didn't. All else must have been sent.
-  void sendPostponed();
-  bool isSent() const noexcept { return due_.empty(); }
 
  private:
   struct Reference {
@@ -40,15 +34,13 @@ class References {
     std::string key;
     friend auto operator<=>(const Reference&, const Reference&) = default;
   };
-  using ReferenceTo = std::pair<const Entity*, Reference>;
 
-  const StreamAdapter* nearestAdapter(const Entity* entity, EntityId tree) const;
+  StreamAdapter* announced(const Entity* entity, EntityId tree) const;
+  void forget(const Reference& from, const Reference& to);
 
   Demuxer& demuxer_;
   std::map<Reference, const Entity*> entities_;  // of those that may have to be sent again
-  std::set<ReferenceTo> byEntity_;               // the same ones
-  std::vector<ReferenceTo> postponed_;           // until their entity comes
-  std::vector<ReferenceTo> due_;
+  std::set<std::pair<const Entity*, Reference>> byEntity_;  // the same ones
 };
 
 }  // namespace Kiv::NboAttrLog

@@ -99,6 +99,14 @@ struct ElementMap : ValueMap<field, is, del, notifyKey> {
   static void set(typename Base::Owner& owner, const typename Base::Value& element) {
     Base::set(owner, Base::Entry::keyOf(element), element);
   }
+
+  static constexpr AttributeAccess access = [] {
+    AttributeAccess made = Base::access;
+    made.keyIn = [](const void* element) -> const void* {
+      return &Base::Entry::keyOf(valueAt<typename Base::Value>(element));
+    };
+    return made;
+  }();
 };
 
 }  // namespace Kiv::attribute

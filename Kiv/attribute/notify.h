@@ -2,6 +2,7 @@
 
 #include "Kiv/AttributeAccess.h"
 #include "Kiv/Entity.h"
+#include "Kiv/HashMapEntry.h"
 
 // The accessors of an entity's attributes, one file per kind of attribute. The generated classes
 // hand over to them, and name the members of the entity through which everyone reaches the
@@ -107,6 +108,7 @@ constexpr CollectionAccess collectionAccess = [] {
   using Entry = typename Map::EntryType;
   using Key = typename Map::KeyType;
   CollectionAccess access{};
+  access.isOrdered = !HashMapEntry<Entry, Key>;
   access.count = [](const void* owner) { return (ownerAt<Owner>(owner).*field).count(); };
   access.generation = [](const void* owner) { return (ownerAt<Owner>(owner).*field).generation(); };
   access.from = [](const void* owner, const void* key) -> PtrInterface* {

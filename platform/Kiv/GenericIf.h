@@ -64,7 +64,8 @@ class GenericIf : public Tracked<GenericIf, PtrInterface> {
   /// Whether it may only be read. What is reached through it is const, too.
   bool isConst() const noexcept { return isConst_; }
 
-  /// In a collection that of a key. An absent one has the default value.
+  /// In a collection that of a key. An absent one has the default value. A value is a copy, and so
+  /// const.
   Ptr<GenericIf> get(std::string_view attribute, const Arguments& key = {}) const {
     return attributeOp(AttributeOp::get, attribute, key);
   }

@@ -188,7 +188,6 @@ const Mistake mistakes[] = {
     {"wordsThatDontFit",
      "entity N::A\n"
      "  a counter bool\n"
-     "  b map Net::Address -> U8 in pieces\n"
      "  c virtual U8\n"
      "  d argument set Net::Address\n"
      "  e settable argument U8\n"
@@ -196,11 +195,10 @@ const Mistake mistakes[] = {
      "value N::V\n"
      "  k Net::Address\n",
      "a:2:13: error: only integers can be a 'counter'\n"
-     "a:3:25: error: only a 'Kiv::String' can travel 'in pieces'\n"
-     "a:4:3: error: only functions and pointers can be 'virtual'\n"
-     "a:5:3: error: the constructor takes only values and references\n"
-     "a:6:3: error: what an entity is created with can't be 'settable'\n"
-     "a:7:11: error: a value in shared memory must be 'packed'\n"},
+     "a:3:3: error: only functions and pointers can be 'virtual'\n"
+     "a:4:3: error: the constructor takes only values and references\n"
+     "a:5:3: error: what an entity is created with can't be 'settable'\n"
+     "a:6:11: error: a value in shared memory must be 'packed'\n"},
 
     {"values",
      "value N::V ordered bare\n"

@@ -7,8 +7,8 @@ namespace Test {
 /// Takes these bytes for a sequence of entity, attribute, size and payload, each but the last in a
 /// byte, so that most get past the framing.
 inline std::string anyRecords(const Ptr<Out>& out, const std::uint8_t* bytes, std::size_t size) {
-  static constexpr AttributeId attributes[] = {1,   2,   3,   135, 136, 144, 145, 146, 147,
-                                               258, 259, 260, 261, 262, 263, 264, 265, 266,
+  static constexpr AttributeId attributes[] = {1,   2,   3,   135, 136, 144, 145, 258,
+                                               259, 260, 261, 262, 263, 264, 265, 266,
                                                267, 268, 269, 270, 271, 272, 386, 387};
   while (size >= 3) {
     const AttributeId attribute = attributes[bytes[1] / 2 % std::size(attributes)];
@@ -23,7 +23,7 @@ inline std::string anyRecords(const Ptr<Out>& out, const std::uint8_t* bytes, st
 
 /// Sends them to a process that has mounted a tree, and to one that offers it.
 inline void receiveAnything(const std::uint8_t* bytes, std::size_t size) {
-  Mounting mounting(createHost, 1, writable);
+  Mounting mounting(createHost, 2, writable);
   mounting.record(card, [](auto& to) { to << Corvel::IntfId("Et") << "x" << EntityId{4}; });
   mounting.sockets.send(anyRecords(mounting.out, bytes, size));
   settle(mounting.loop);
@@ -36,7 +36,7 @@ inline void receiveAnything(const std::uint8_t* bytes, std::size_t size) {
   SocketPair sockets;
   offered.connectionIs(sockets.ends[1]);
   const Ptr<Out> out = Ptr<Out>::adopt(new Out);
-  write(out, 0, 1, [](auto& to) { to << 1u; });
+  write(out, 0, 1, [](auto& to) { to << 2u; });
   write(out, 0, 2, [](auto& to) { to << 0u << "a" << true; });
   sockets.send(anyRecords(out, bytes, size));
   settle(mounting.loop);

@@ -28,7 +28,6 @@ const Refused refused[] = {
     {"a part of a value", changes, [](auto& to) { to << 1u; }, "expected 8 bytes, found 4"},
     {"more than a value", changes, [](auto& to) { to << std::uint64_t{1} << true; },
      "found 1 bytes"},
-    {"a text without an end", title, [](auto& to) { to << 1000u << 'x'; }, "expected 1000 bytes"},
     {"a key outside its range", vniOfVlan, [](auto& to) { to << std::uint16_t{4095} << 5u; },
      "VlanId::value < 1 or > 4094 not allowed"},
     {"a value outside its range", vniOfVlan, [](auto& to) { to << std::uint16_t{9} << 16777217u; },
@@ -46,12 +45,11 @@ const Refused refused[] = {
      "no interface name packs to the identifier"},
     {"a transaction of a single value's deletion", Kiv::NboAttrLog::transaction,
      [](auto& to) { to << -changes << std::uint8_t{0}; }, "no records of attribute -259"},
-    {"a further piece of no text", Kiv::NboAttrLog::textRest, [](auto& to) { to << title << 'x'; },
+    {"a further piece of no text", title,
+     [](auto& to) { to << (1000u | Kiv::NboAttrLog::furtherPiece) << 'x'; },
      "a text that hasn't begun"},
-    {"pieces of a number", Kiv::NboAttrLog::textStart, [](auto& to) { to << changes << 9u; },
-     "no text"},
-    {"a text longer than it says", Kiv::NboAttrLog::textStart,
-     [](auto& to) { to << title << 1u << std::uint16_t{0}; }, "beyond its end"},
+    {"a text longer than it says", title, [](auto& to) { to << 1u << std::uint16_t{0}; },
+     "beyond its end"},
     {"an envelope without a head", Kiv::NboAttrLog::envelope,
      [](auto& to) { to << std::uint32_t{0}; }, "head of 0 bytes in a record of 4"},
     {"an envelope's head longer than the record", Kiv::NboAttrLog::envelope,
@@ -142,7 +140,7 @@ TEST_F(Received, anObserverMayLetAnEntityGoThatIsResynchronised) {
     Host* host;
   };
   for (const AttributeId marker : {Kiv::NboAttrLog::transaction, Kiv::NboAttrLog::syncMode}) {
-    Mounting mounting(createHost, 1, writable);
+    Mounting mounting(createHost, 2, writable);
     const auto resynchronise = [&](std::uint8_t type, std::uint32_t mode) {
       mounting.record(4, marker, [&](auto& to) {
         marker == Kiv::NboAttrLog::syncMode ? to << mode : to << load << type;
@@ -247,21 +245,36 @@ TEST_F(Received, recordsAreAppliedOneByOne) {
   EXPECT_THAT(observer->seen, testing::ElementsAre(1, 2));
 }
 
+// Among other records, those of other texts too. What takes its place drops it, and a piece that
+// doesn't fit changes nothing.
 TEST_F(Received, aLongTextComesInPieces) {
-  record(Kiv::NboAttrLog::textStart, [](auto& to) {
-    to << title << 300u;
-    to->write("ab", 2);
-  });
-  record(Kiv::NboAttrLog::textStart, [](auto& to) {
-    to << title << 4u;
-    to->write("ab", 2);
-  });
-  EXPECT_EQ(host->title(), "");
-  record(Kiv::NboAttrLog::textRest, [](auto& to) {
-    to << title;
-    to->write("cd", 2);
-  });
-  EXPECT_EQ(host->title(), "abcd");
+  constexpr AttributeId line = 258;  // of a Log
+  record(itsLog, [](auto& to) { to << "x" << EntityId{4}; });
+  const auto piece = [&](std::uint32_t key, std::uint32_t left, const char* text) {
+    record(4, line, [=](auto& to) {
+      to << key << left;
+      to->write(text, std::strlen(text));
+    });
+  };
+  const auto further = Kiv::NboAttrLog::furtherPiece;
+  piece(1, 6, "ab");
+  piece(2, 4, "AB");
+  piece(1, 4 | further, "cd");
+  piece(3, 1, "x");
+  EXPECT_EQ(host->log()->line().count(), 1u);
+  piece(2, 2 | further, "CD");
+  EXPECT_EQ(reports.text, "");
+  piece(1, 3 | further, "e");
+  EXPECT_THAT(reports.text, HasSubstr("a text that hasn't begun"));
+  piece(1, 2 | further, "ef");
+  EXPECT_EQ(host->log()->line(1), "abcdef");
+  EXPECT_EQ(host->log()->line(2), "ABCD");
+  reports.text.clear();
+  piece(1, 4, "gh");
+  piece(1, 2, "ij");
+  piece(1, 2 | further, "kl");
+  EXPECT_THAT(reports.text, HasSubstr("a text that hasn't begun"));
+  EXPECT_EQ(host->log()->line(1), "ij");
 }
 
 // A damaged length or sequence ends the connection, at the latest with the next record. Whatever
@@ -327,11 +340,11 @@ TEST(ReceivedHello, isRefusedFromAnotherVersion) {
   MountedRoots mounted(loop, sockets.ends[1]);
   const auto& root = mounted.mount("a", readOnly);
   const Ptr<Out> out = Ptr<Out>::adopt(new Out);
-  write(out, 0, 1, [](auto& to) { to << 2u; });
+  write(out, 0, 1, [](auto& to) { to << 1u; });
   write(out, 1, Kiv::NboAttrLog::creation, createHost);
   sockets.send(unsent(out));
   settle(loop);
-  EXPECT_THAT(reports.text, HasSubstr("version 2 of the attribute log, this one 1"));
+  EXPECT_THAT(reports.text, HasSubstr("version 1 of the attribute log, this one 2"));
   EXPECT_EQ(root.state, State::absent);
   EXPECT_FALSE(root.entity);
 }
@@ -390,7 +403,7 @@ TEST(ReceivedByOwner, aStoppedPeerGetsOnlyWhatIsLeft) {
 // the entries of a card at the same time: neither list ends with what the other has yet to send.
 TEST(ReceivedFromBothEnds, listsDontMix) {
   using Kiv::NboAttrLog::Transaction;
-  Mounting mounting(createHost, 1, writable);
+  Mounting mounting(createHost, 2, writable);
   OfferedRoots offered(mounting.loop);
   offered.rootIs("a", mounting.host);
   SocketPair sockets;

@@ -42,6 +42,7 @@ class Connection {
   /// these don't wait until all is sent.
   bool hasRoomForPass() const noexcept { return out_->unsent().size() <= bufferSize_ / 2; }
   bool isSent() const noexcept { return out_->unsent().empty(); }
+  std::size_t unsentBytes() const noexcept { return out_->unsent().size(); }
   std::size_t bufferSize() const noexcept { return bufferSize_; }
   /// Who the peer is, for messages.
   String peerName() const;
