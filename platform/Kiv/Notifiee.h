@@ -13,6 +13,8 @@ namespace Kiv {
 /// the notifier's list and is called for each change.
 class PtrInterface::NotifieeConst : public PtrInterface {
  public:
+  NotifieeConst(const NotifieeConst&) = delete;
+
   using Kiv_BitSet = std::uint32_t;
   // Bits of the flag word. An attribute-log adapter, a notifiee too, has more of them.
   static constexpr Kiv_BitSet readOnlyBit = 0x4;
