@@ -8,12 +8,12 @@
 #include "Klast/Implementation.h"
 #include "Klast/MapDescriptor.h"
 #include "Mem/Watcher.h"
+#include "Mem/WriterSentry.h"
+#include "Pelto/DebugHandler.h"
 
 namespace Pelto {
 class Callback;
-namespace Platform {
-class DebugHandler;
-}
+class Exception;
 }  // namespace Pelto
 
 namespace Klast {
@@ -23,7 +23,7 @@ namespace Klast {
 /// init() makes it the one writer of shared files, or a reader of another process's; the records
 /// written before are dropped. All calls, and the event loop that a shared table needs, belong to
 /// one thread.
-class ControlBase {
+class ControlBase : public Mem::WriterSentry::Notifiee {
  public:
   ControlBase(const ControlBase&) = delete;
   virtual ~ControlBase();
@@ -101,14 +101,30 @@ class ControlBase {
  protected:
   ControlBase();
 
-  /// Replaces name, handler and implementation by a table in process memory.
-  void localWriterIs(const std::string& name);
+  template <class... Parts>
+  void log(unsigned level, const char* function, const Parts&... parts) const {
+    if (debugHandler_)
+      Pelto::Platform::log(*debugHandler_, level, "Klast/KlastMap", function, parts...);
+  }
+
+  // For who binds the table to its owner.
+
+  void nameIs(const std::string& name) { name_ = name; }
+  void traceHandleIs(const std::string& name);
+  /// Starts anew in process memory. What was there is dropped.
+  void startLocally();
+
+  /// Reports damage that a change met. Throws in any case: no reader changes a table.
+  [[noreturn]] void changeFailed(const char* operation, const Pelto::Exception& damage);
 
   std::string name_;
-  std::unique_ptr<Pelto::Platform::DebugHandler> debugHandler_;
+  std::shared_ptr<Pelto::Platform::DebugHandler> debugHandler_;
   std::unique_ptr<Implementation> impl_;
 
  private:
+  using Watcher = Mem::InotifyMgr::Watcher;
+  struct Replaced;
+
   // What depends on the records.
   virtual std::unique_ptr<Implementation> newTemporary() = 0;
   virtual std::unique_ptr<Implementation> newWriter() = 0;
@@ -117,13 +133,27 @@ class ControlBase {
   virtual void ownerHears(bool isHearing) = 0;
   virtual void collectionChanged() = 0;
 
+  template <class... Parts>
+  [[noreturn]] void fail(const char* function, const Parts&... parts) const;
+  template <class... Parts>
+  Implementation& ask(const char* operation, const Parts&... parts) const;
+  void requireSame(const MapDescriptor& descriptor) const;
+  void check(const MapDescriptor& descriptor);
+  void buildReader();
+  void buildWriter();
+  void drop(std::unique_ptr<Implementation> implementation);
+  void drop(std::unique_ptr<Watcher> watcher);
+  void dropLater(Replaced replaced);
+
   bool initialized_ = false;
   bool advertised_ = false;
-  std::unique_ptr<Mem::InotifyMgr::Watcher> watcher_;
+  std::unique_ptr<Watcher> watcher_;
   MapDescriptor descriptor_;
   bool notifying_ = true;
   double yieldTime_ = 0.05;
   std::uint32_t sample_ = 8;
+  std::vector<Replaced> replaced_;
+  std::unique_ptr<Pelto::Callback> emptying_;
 };
 
 }  // namespace Klast

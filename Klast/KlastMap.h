@@ -5,14 +5,14 @@
 
 #include "Klast/ControlBase.h"
 #include "Klast/KlastBase.h"
+#include "Klast/KlastReader.h"
 #include "Klast/Notify.h"
+#include "Pelto/Exception.h"
 
 namespace Klast {
 
 template <class K, class V>
 class KlastBaseDummy;
-template <class K, class V>
-class KlastReader;
 template <class K, class V>
 class KlastShadow;
 template <class K, class V>
@@ -20,44 +20,38 @@ class KlastTemporary;
 template <class K, class V>
 class KlastWriter;
 
-/// The front of a table of records V with the keys K.
+/// The front of a table of records V with the keys K. When the table turns out to be damaged, a
+/// reader is detached, and its table is empty until it has attached again; a writer's operation
+/// throws Pelto::CorruptionDetectedException.
 template <class K, class V>
 class KlastMap : public ControlBase {
  public:
   using KeyType = K;
   using ValueType = V;
+  class BaseIterator;
 
-  /// An iteration that survives any change of the table: each step goes on after a key.
-  class BaseIterator {
-   public:
-    explicit BaseIterator(KlastMap& map) noexcept : map_(map) {}
-    bool first(V& value);
-    bool next(const K& key, V& value);
-
-   private:
-    KlastMap& map_;
-    IterHint hint_;
-  };
-
-  // What a damaged table answers is said at corruptionDetected().
-
-  void safeWrite(const V& value);
-  /// The removed record, or null. It lives until the next removal.
-  const V* safeRemove(const K& key);
   /// The default record if the key is absent. It lives until the next call.
-  const V& safeLookup(const K& key, bool& found, V* out = nullptr);
+  const V& safeLookup(const K& key, bool& found, V* out = nullptr) const;
+  void safeWrite(const V& value);
+  /// The removed record, until the next removal. Null if the key was absent.
+  const V* safeRemove(const K& key);
+
+  // A change in place: the caller fills in the record, then commits it. Nothing else may be done to
+  // the table in between.
   V* directWrite(const K& key) { return implementation().directWrite(key); }
+  /// Null if the key is absent.
   V* directUpdate(const K& key) { return implementation().directUpdate(key); }
   void directCommit();
 
  protected:
-  KlastBase<K, V>& implementation() const noexcept { return static_cast<KlastBase<K, V>&>(*impl_); }
-
-  /// What the owner wants to hear. Implementations call those that are active.
-  Notify<K, V> entityNotify_;
+  Notify<K, V> entityNotify_;  // what the owner wants to hear
 
  private:
-  // The constructors of the kinds of tables are used here and nowhere else.
+  KlastBase<K, V>& implementation() const noexcept { return static_cast<KlastBase<K, V>&>(*impl_); }
+  /// A damaged table is put aside also for those who only read.
+  void readFailed(const Pelto::Exception& damage) const {
+    const_cast<KlastMap*>(this)->corruptionDetected(damage.msg());
+  }
 
   std::unique_ptr<Implementation> newTemporary() final {
     return std::make_unique<KlastTemporary<K, V>>(debugHandler(), name_, ops_);
@@ -80,9 +74,62 @@ class KlastMap : public ControlBase {
   void ownerHears(bool isHearing) final { notify_ = isHearing ? entityNotify_ : Notify<K, V>(); }
   void collectionChanged() final { notify_.collectionFn(); }
 
-  Notify<K, V> notify_;
+  Notify<K, V> notify_;  // what the implementations call
   const Ops<K, V> ops_;
   V removed_{};
 };
+
+/// Walks the records. Each step goes on after a key, so it survives every change of the table.
+template <class K, class V>
+class KlastMap<K, V>::BaseIterator {
+ public:
+  explicit BaseIterator(const KlastMap& map) noexcept : map_(map) {}
+
+  /// False if there is none.
+  bool first(V& value) { return step(&KlastBase<K, V>::first, value, hint_); }
+  bool next(const K& key, V& value) { return step(&KlastBase<K, V>::next, key, value, hint_); }
+
+ private:
+  template <class Function, class... Arguments>
+  bool step(Function function, Arguments&... arguments) try {
+    return (map_.implementation().*function)(arguments...);
+  } catch (const Pelto::CorruptionDetectedException& damage) {
+    map_.readFailed(damage);
+    return false;
+  }
+
+  const KlastMap& map_;
+  IterHint hint_;
+};
+
+template <class K, class V>
+const V& KlastMap<K, V>::safeLookup(const K& key, bool& found, V* out) const try {
+  return implementation().lookup(key, found, out);
+} catch (const Pelto::CorruptionDetectedException& damage) {
+  readFailed(damage);
+  found = false;
+  return ops_.defaultValue();
+}
+
+template <class K, class V>
+void KlastMap<K, V>::safeWrite(const V& value) try {
+  implementation().write(value, true);
+} catch (const Pelto::CorruptionDetectedException& damage) {
+  changeFailed("safeWrite", damage);
+}
+
+template <class K, class V>
+const V* KlastMap<K, V>::safeRemove(const K& key) try {
+  return implementation().remove(key, removed_) ? &removed_ : nullptr;
+} catch (const Pelto::CorruptionDetectedException& damage) {
+  changeFailed("safeRemove", damage);
+}
+
+template <class K, class V>
+void KlastMap<K, V>::directCommit() try {
+  implementation().directCommit();
+} catch (const Pelto::CorruptionDetectedException& damage) {
+  changeFailed("directCommit", damage);
+}
 
 }  // namespace Klast
