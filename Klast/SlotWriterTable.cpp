@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <cstring>
 #include <utility>
 
 #include "Klast/TableFullException.h"
@@ -92,8 +91,8 @@ void SlotWriterTable::map(std::uint32_t slots) {
 void SlotWriterTable::format(std::uint32_t fenixId) {
   header_->format(handler_, initialCapacity_, maxSize_, fenixId, valueType_.name, valueType_.size,
                   slotSize_, classType_);
-  std::memset(static_cast<void*>(header_ + 1), 0, slotSize_);
-  lookaside<std::uint32_t>().link = {{0, Ref::end}};
+  clear(lookaside<std::uint32_t>());
+  lookaside<std::uint32_t>().link.value = Ref::end;
   numSlotsIs(initialCapacity_);
   addFreeSlots(0, initialCapacity_);
   header_->freeSlots = 0;
@@ -163,10 +162,18 @@ bool SlotWriterTable::grow() {
   return true;
 }
 
+// Word by word, like all that a reader may look at: it may still have a longer table than this one
+// had last.
+void SlotWriterTable::clear(AnySlot& slot) const noexcept {
+  auto* const words = reinterpret_cast<std::uint32_t*>(&slot);
+  for (std::uint32_t i = 0; i < slotSize_ / 4; ++i) Mem::Atomics::store32(words + i, 0);
+}
+
 void SlotWriterTable::addFreeSlots(std::uint32_t start, std::uint32_t end) {
-  std::memset(static_cast<void*>(&(*this)[start]), 0, std::size_t{end - start} * slotSize_);
-  for (std::uint32_t i = start; i < end; ++i)
+  for (std::uint32_t i = start; i < end; ++i) {
+    clear((*this)[i]);
     (*this)[i].link.setRefAtomic(i + 1 < end ? i + 1 : Ref::end, Ref::versionIncrement);
+  }
 }
 
 void SlotWriterTable::resize(std::uint32_t slots) {

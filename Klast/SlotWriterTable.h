@@ -52,7 +52,10 @@ class SlotWriterTable : public SlotTable {
   std::uint32_t maxSize() const noexcept { return maxSize_; }
   /// How few records are few: a shrink is due below half of this. 0 if there is none.
   std::uint32_t shrinkThreshold() const noexcept { return shrinkThreshold_; }
-  std::uint32_t fileSize() const { return region_.memSize(); }
+  /// Whether the header is sound; `reason` then says why not.
+  bool validate(std::uint32_t fenixId, std::string& reason) const {
+    return isSound(*header_, region_.memSize(), fenixId, reason);
+  }
   const Mem::SharedMemWrapper& region() const noexcept { return region_; }
 
   template <class V>
@@ -80,6 +83,7 @@ class SlotWriterTable : public SlotTable {
   bool grow();
   /// Chains new slots into a list of free ones.
   void addFreeSlots(std::uint32_t start, std::uint32_t end);
+  void clear(AnySlot& slot) const noexcept;
   void numSlotsIs(std::uint32_t slots);
 
   const ValueType valueType_;
