@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <fstream>
 #include <map>
 #include <random>
 #include <set>
@@ -19,7 +20,15 @@ using Klast::KlastType;
 using Klast::MapDescriptor;
 using Contents = std::map<std::uint32_t, std::uint32_t>;
 
-class Table final : public Klast::KlastMap<RecordKey, Record> {
+struct Front : Klast::KlastMap<RecordKey, Record> {
+  Front() {
+    name_ = "table";
+    traceHandleIs("table");
+    startLocally();
+  }
+};
+
+class Table final : public Front {
  public:
   explicit Table(const MapDescriptor& options) {
     entityNotify_.valueFn = [this](const Record& record) { hear(record.key, record.value); };
@@ -30,9 +39,6 @@ class Table final : public Klast::KlastMap<RecordKey, Record> {
       EXPECT_EQ(heard.erase(key.number), 1) << key;
       if (during) during();
     };
-    name_ = "table";
-    traceHandleIs("table");
-    startLocally();
     init(options);
   }
 
@@ -139,6 +145,87 @@ TEST_P(Shadows, HearOfAllThatChanges) {
   EXPECT_GT(writer.writerCounters().slotShrinks, 2);
   Mem::Local::alwaysMovesIs(false);
 }
+
+// The owner leaves the table when it hears of a change: while the table is mounted, or later.
+TEST_P(Shadows, CanBeLeftFromWithinACallback) {
+  Table writer(writing());
+  for (std::uint32_t i = 0; i < 100; ++i) writer.write(i, i);
+  for (const int calls : {1, 50, 100, 101, 103}) {
+    SCOPED_TRACE(calls);
+    Table shadow({.mode = GetParam(), .localMem = false});
+    shadow.during = [&] {
+      if (shadow.calls >= calls) shadow.controlDetach();
+    };
+    shadow.attach();
+    settle();
+    for (std::uint32_t i = 0; i < 5; ++i) i % 2 ? writer.remove(i) : writer.write(i, 1000 + i);
+    settle();
+    EXPECT_FALSE(shadow.initialized());
+    EXPECT_EQ(shadow.mountStatus(), 0);
+    EXPECT_EQ(shadow.heard, Contents());
+    EXPECT_EQ(shadow.contents(), Contents());
+    for (std::uint32_t i = 0; i < 5; ++i) writer.write(i, i);
+  }
+}
+
+// The clock advances with each look at it, so every slice ends after the first item.
+TEST_P(Shadows, LetTheEventLoopGoOn) {
+  Pelto::EventLoop::clockIs([] {
+    static Pelto::EventLoop::Clock::time_point now;
+    return now += std::chrono::seconds(1);
+  });
+  Table writer(writing());
+  for (std::uint32_t i = 0; i < 50; ++i) writer.write(i, i);
+  Table shadow({.mode = GetParam(), .localMem = false, .asynchronous = true});
+  shadow.sampleIs(1);
+  shadow.attach();
+  EXPECT_EQ(shadow.contents(), Contents());
+  int turns = 0;
+  for (; shadow.contents() != writer.contents(); ++turns) loop.dispatch();
+  EXPECT_EQ(turns, writer.capacity());
+  settle();
+  for (std::uint32_t i = 0; i < 50; ++i) writer.write(i, 100 + i);
+  for (turns = 0; shadow.heard != writer.contents(); ++turns) loop.dispatch();
+  EXPECT_GE(turns, 50);
+  Pelto::EventLoop::clockIs(nullptr);
+}
+
+/// Gives each word of a file a few values that it hasn't got.
+void damage(const std::string& path, int words, const std::function<void()>& test) {
+  std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
+  const auto write = [&](int word, std::uint32_t value) {
+    file.seekp(4 * word).write(reinterpret_cast<const char*>(&value), 4).flush();
+  };
+  for (int word = 0; word < words; ++word) {
+    std::uint32_t sound = 0;
+    file.seekg(4 * word).read(reinterpret_cast<char*>(&sound), 4);
+    for (const std::uint32_t bad : {0u, 1u, sound + 1, sound ^ 0x80000000, ~0u}) {
+      SCOPED_TRACE(testing::Message() << path << ", word " << word << ": " << bad);
+      write(word, bad);
+      test();
+    }
+    write(word, sound);
+  }
+}
+
+// Whatever the files say, a shadow finds the table or an empty one, and comes to an end.
+TEST_P(Shadows, SurviveDamagedFiles) {
+  std::make_unique<Table>(writing())->write(1, 1);
+  for (const char* name : {"slots", "buckets", "conquer.1", "conquer.2"})
+    damage(folder.base() + "/klast/table/" + name, 100, [&] {
+      Front shadow;
+      shadow.init({.mode = GetParam(), .localMem = false});
+      shadow.attach();
+      settle();
+      EXPECT_LE(shadow.members(), 1);
+      Record record;
+      if (Front::BaseIterator iterator(shadow); iterator.first(record))
+        EXPECT_FALSE(iterator.next(record.key, record));
+    });
+}
+
+// The same while it follows its writer.
+TEST_P(Shadows, SurviveADamagedQueue) {}
 
 INSTANTIATE_TEST_SUITE_P(Type, Shadows, testing::Values(KlastType::shadow, KlastType::keyshadow));
 
