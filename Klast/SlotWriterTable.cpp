@@ -13,8 +13,8 @@ namespace Klast {
 using Pelto::Util::text;
 
 template <class... Parts>
-static void log(Pelto::Platform::DebugHandler& handler, unsigned level, const char* function,
-                const Parts&... parts) {
+static void trace(Pelto::Platform::DebugHandler& handler, unsigned level, const char* function,
+                  const Parts&... parts) {
   Pelto::Platform::log(handler, level, "Klast/SlotWriter", function, "SlotWriter::", function,
                        "() ", parts...);
 }
@@ -50,7 +50,7 @@ bool SlotWriterTable::attach(std::uint32_t fenixId) {
     const std::uint32_t slots = header_->numSlots.value;
     map(slots);
     numSlotsIs(slots);
-    log(handler_, 2, "attach", "to existing ", region_.getFilename());
+    trace(handler_, 2, "attach", "to existing ", region_.getFilename());
     header_->trace(handler_);
     return false;
   }
@@ -60,8 +60,8 @@ bool SlotWriterTable::attach(std::uint32_t fenixId) {
     map(initialCapacity_);
   }
   format(fenixId);
-  log(handler_, existing ? 1 : 2, "attach", existing ? "re-formatted " : "to new file ",
-      region_.getFilename());
+  trace(handler_, existing ? 1 : 2, "attach", existing ? "re-formatted " : "to new file ",
+        region_.getFilename());
   header_->trace(handler_);
   return existing != 0;
 }
@@ -72,8 +72,8 @@ bool SlotWriterTable::canTakeOver(std::uint32_t existing, std::uint32_t fenixId)
       !header_->validate(handler_, existing, slotSize_, fenixId, reason))
     return false;
   if (!fixedCapacity_ || header_->numSlots.value == initialCapacity_) return true;
-  log(handler_, 1, "attach", "wanted capacity:", initialCapacity_,
-      " for fixed-size table, but existing file has capacity:", header_->numSlots);
+  trace(handler_, 1, "attach", "wanted capacity:", initialCapacity_,
+        " for fixed-size table, but existing file has capacity:", header_->numSlots);
   return false;
 }
 
@@ -99,7 +99,7 @@ void SlotWriterTable::format(std::uint32_t fenixId) {
 }
 
 void SlotWriterTable::detach() {
-  log(handler_, 5, "detach");
+  trace(handler_, 5, "detach");
   numSlots_ = 0;
   SlotTable::detach();
 }
@@ -108,7 +108,7 @@ void SlotWriterTable::numSlotsIs(std::uint32_t slots) {
   numSlots_ = slots;
   const bool canShrink = shrinkSlots_ && !fixedCapacity_ && slots > initialCapacity_;
   shrinkThreshold_ = canShrink ? std::bit_floor(slots - 1) : 0;
-  log(handler_, 5, "shrinkThreshold", "shrinkThreshold_:", shrinkThreshold_);
+  trace(handler_, 5, "shrinkThreshold", "shrinkThreshold_:", shrinkThreshold_);
 }
 
 std::uint32_t SlotWriterTable::alloc(std::uint32_t hash) {
@@ -157,7 +157,7 @@ bool SlotWriterTable::grow() {
   const Mem::VerU32 before = header_->numSlots;
   header_->numSlots.storeAtomic(slots, 1);
   header_->freeSlots = old;
-  log(handler_, 2, "grow", path_, " from ", before, " slots to ", header_->numSlots);
+  trace(handler_, 2, "grow", path_, " from ", before, " slots to ", header_->numSlots);
   ++counters_.slotGrows;
   return true;
 }
@@ -177,7 +177,7 @@ void SlotWriterTable::addFreeSlots(std::uint32_t start, std::uint32_t end) {
 }
 
 void SlotWriterTable::resize(std::uint32_t slots) {
-  log(handler_, 5, "resize", path_, " from ", numSlots_, " to ", slots, " slots");
+  trace(handler_, 5, "resize", path_, " from ", numSlots_, " to ", slots, " slots");
   const std::uint32_t bytes = Mem::clamped(size(slots));
   const char* const before = region_.base();
   char* const base = region_.resize(bytes);
@@ -227,7 +227,7 @@ void SlotWriterTable::shrinkTo(std::uint32_t slots) {
   resize(slots);
   numSlotsIs(slots);
   ++counters_.slotShrinks;
-  log(handler_, 2, "shrink", path_, " from ", before, " slots to ", header_->numSlots);
+  trace(handler_, 2, "shrink", path_, " from ", before, " slots to ", header_->numSlots);
 }
 
 void SlotWriterTable::throwOutOfRange(std::uint32_t index) const {
