@@ -79,12 +79,8 @@ class HashMap : public HashMapGeneric {
   }
 
   /// The entry with this key, or null. Valid while the entry stays in the map.
-  Entry* operator[](const Key& key) const noexcept {
-    PtrInterface* entry = firstOf(bucketOf(rhash2(key)));
-    while (entry && !(static_cast<Entry*>(entry)->mapKey() == key))
-      entry = static_cast<Entry*>(entry)->mapNext.get();
-    return static_cast<Entry*>(entry);
-  }
+  EntryToRead<Entry>* operator[](const Key& key) const noexcept { return find(key); }
+  Entry* operator[](const Key& key) noexcept { return find(key); }
 
   /// Inserts an entry whose key is not in the map.
   void newMember(const Ptr<Entry>& entry) {
@@ -100,6 +96,12 @@ class HashMap : public HashMapGeneric {
   }
 
  private:
+  Entry* find(const Key& key) const noexcept {
+    PtrInterface* entry = firstOf(bucketOf(rhash2(key)));
+    while (entry && !(static_cast<Entry*>(entry)->mapKey() == key))
+      entry = static_cast<Entry*>(entry)->mapNext.get();
+    return static_cast<Entry*>(entry);
+  }
   static Entry* entryAt(const Link& link) noexcept { return static_cast<Entry*>(link.get()); }
   // A pointer to a data member is the member's offset.
   static std::uint16_t nextOffset() noexcept {
@@ -147,9 +149,9 @@ class HashMap<Entry, Key, Value>::IteratorConst {
   }
 
   explicit operator bool() const noexcept { return static_cast<bool>(current_); }
-  Entry* get() const noexcept { return current_.get(); }
-  Entry* operator->() const noexcept { return current_.get(); }
-  Entry& operator*() const noexcept { return *current_; }
+  EntryToRead<Entry>* get() const noexcept { return current_.get(); }
+  EntryToRead<Entry>* operator->() const noexcept { return current_.get(); }
+  EntryToRead<Entry>& operator*() const noexcept { return *current_; }
 
   /// The iterator must stand on an entry.
   void advance() {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <concepts>
+#include <type_traits>
 #include <utility>
 
 #include "Kiv/Ptr.h"
@@ -20,6 +21,13 @@ concept HashMapEntry = requires(const Entry& entry, Entry& changed) {
   { entry.mapKey() } -> std::convertible_to<Key>;
   { changed.mapNext } -> std::same_as<Ptr<PtrInterface>&>;
 };
+
+class Entity;
+
+/// What those get who may only read a map: a changed value would tell nobody. Children tell their
+/// own observers.
+template <class Entry>
+using EntryToRead = std::conditional_t<std::is_base_of_v<Entity, Entry>, Entry, const Entry>;
 
 /// An entry of a map from keys to values, or of a set, whose values are bool.
 template <class Self, class Key, class Value>

@@ -39,13 +39,18 @@ class MountedRoots::Owner final : public NboAttrLog::Demuxer {
     if (header.attribute == hello) {
       requireVersion(in);
       mounted_.pause_ = shortestPause;
-    } else if (header.entity == createdEntity && header.attribute == NboAttrLog::creation) {
-      create(rootAt(in.nextU32()), in);
-    } else if (header.attribute == inStep) {
-      stateIs(rootAt(in.nextU32()), State::inStep);
-    } else {
-      throwRangeException("expected the answer to a request to mount a tree");
+      return;
     }
+    const std::uint32_t number = in.nextU32();
+    Mounted& root = rootAt(number);
+    if (header.entity == createdEntity && header.attribute == NboAttrLog::creation)
+      createOrRefuse(number, root, in);
+    else if (header.attribute == inStep)
+      stateIs(root, root.state == State::arriving ? State::inStep : root.state);
+    else if (header.attribute == absent)
+      leave(root, in.nextString());
+    else
+      throwRangeException("expected the answer to a request to mount a tree");
   }
 
   Mounted& rootAt(std::uint32_t number) {
@@ -54,7 +59,9 @@ class MountedRoots::Owner final : public NboAttrLog::Demuxer {
     return *std::next(mounted_.roots_.begin(), number);
   }
 
+  void createOrRefuse(std::uint32_t number, Mounted& root, NboAttrLog::In& in);
   void create(Mounted& root, NboAttrLog::In& in);
+  void leave(Mounted& root, const String& reason);
   void onLost() override { mounted_.onLost(); }
 
   MountedRoots& mounted_;
@@ -72,10 +79,32 @@ static const KivType& nextType(NboAttrLog::In& in) {
   return *type;
 }
 
+// What the owner has sent of a tree that isn't taken is passed over.
+void MountedRoots::Owner::createOrRefuse(std::uint32_t number, Mounted& root,
+                                         NboAttrLog::In& in) try {
+  create(root, in);
+} catch (const std::exception& error) {
+  treeIsRefused();
+  sendAbsent(number, error.what());
+  throw;
+}
+
+/// The owner doesn't offer the tree, or not any more.
+void MountedRoots::Owner::leave(Mounted& root, const String& reason) {
+  if (!reason.empty())
+    report(("can't mount the tree " + valueToStrep(root.name)).characters(), reason.characters());
+  if (root.state == State::absent) return;
+  if (StreamAdapter* adapter = adapterOf(root.entity.get())) adapter->end(true);
+  stateIs(root, State::absent);
+}
+
 // An entity that the owner would create in the same way is the same one.
 void MountedRoots::Owner::create(Mounted& root, NboAttrLog::In& in) {
   const NboAttrLog::EntityId id = in.nextU64();
   const KivType& type = nextType(in);
+  if (!type.is(*root.type))
+    throwRangeException(format("%s is a %s, expected a %s", valueToStrep(root.name),
+                               String(type.name), String(root.type->name)));
   std::string arguments(in.readableBytes(), '\0');
   const std::uint32_t start = in.position();
   in.read(arguments.data(), in.readableBytes());
@@ -126,20 +155,29 @@ void MountedRoots::connectLater() {
 void MountedRoots::onLost() {
   owner_.reset();
   if (!path_.empty()) connectLater();
-  for (Mounted& root : roots_) stateIs(root, State::absent);
+  for (Mounted& root : roots_) root.state = State::absent;
+  for (Mounted& root : roots_) tell(root);
 }
 
-// A listener's error doesn't keep the state of the other trees from changing.
-void MountedRoots::stateIs(Mounted& root, State state) try {
-  if (std::exchange(root.state, state) != state && root.onState) root.onState(root);
+void MountedRoots::stateIs(Mounted& root, State state) {
+  root.state = state;
+  tell(root);
+}
+
+// One that runs the event loop may hear of a newer state meanwhile. A listener's error doesn't keep
+// others from hearing of theirs.
+void MountedRoots::tell(Mounted& root) try {
+  if (std::exchange(root.told, root.state) != root.state && root.onState) root.onState(root);
 } catch (...) {
-  traceException("MountedRoots::stateIs");
+  traceException("MountedRoots::tell");
 }
 
-const MountedRoots::Root& MountedRoots::mount(const String& name, Access access,
+const MountedRoots::Root& MountedRoots::mount(const String& name, const KivType& type,
+                                              Access access,
                                               std::function<void(const Root&)> onState) {
   Mounted& root = roots_.emplace_back();
   root.name = name;
+  root.type = &type;
   root.access = access;
   root.onState = std::move(onState);
   if (owner_) owner_->ask(static_cast<std::uint32_t>(roots_.size()) - 1, root);

@@ -6,7 +6,9 @@
 #include <memory>
 #include <string>
 
+#include "Kiv/Builtin.h"
 #include "Kiv/Entity.h"
+#include "Kiv/MountAccess.h"
 #include "Pelto/EventLoop.h"
 
 namespace Kiv {
@@ -15,26 +17,29 @@ namespace Kiv {
 /// entities like all others: this process reads them, observes them and, if it has mounted them
 /// writable, changes them.
 ///     MountedRoots mounted(loop, "/run/vxlan");
-///     mounted.mount("vtiConfig", MountedRoots::Access::readOnly, [](const auto& root) {
+///     mounted.mount<Vxlan::VtiConfigDir>("vtiConfig", readOnly, [](const auto& root) {
 ///       if (root.state == MountedRoots::State::inStep) show(*root.entity);
 ///     });
 /// The process may start before the owner. When the connection is lost it connects anew, as often
 /// as needed, and brings the trees back in step: the entities stay, with their observers, as far as
 /// the owner still has them. Level 1 of the trace "AttributeLog" tells why it can't connect.
 ///
+/// `inStep` means that all that was there when the tree began to arrive has come, with its value
+/// then or a later one, or has gone. Changes that are made meanwhile don't hold it up.
+///
 /// A change of a tree that is mounted read-only raises an exception, after it was stored: until the
 /// owner changes the same, this copy is wrong. In a writable one each attribute is for one side to
-/// change: changes that cross are not reconciled, and those that are made while the connection is
-/// lost give way to the owner's state. An owner that has started anew has nothing of them: make
+/// change: changes that cross are not reconciled, and those that are made while the tree is
+/// `absent` give way to the owner's state. An owner that has started anew has nothing of them: make
 /// them at each `inStep`.
 ///
 /// The trees and this belong to the thread that drives the loop. It must not end in one of its own
 /// calls.
 class MountedRoots {
  public:
-  enum class Access { readOnly, writable };
+  using Access = MountAccess;
   enum class State {
-    absent,    // not there yet, or the connection is lost
+    absent,    // not offered, or not like that, or the connection is lost
     arriving,  // there is an entity, after a lost connection usually the same one; its attributes
                // and children are on their way
     inStep,
@@ -51,10 +56,18 @@ class MountedRoots {
   MountedRoots(Pelto::EventLoop& loop, int socket, std::size_t bufferSize = 1 << 16);
   ~MountedRoots();
 
-  /// Mounts a tree from now on. `onState` is told of each new state. The result lives as long as
-  /// this does.
+  /// Mounts a tree from now on. `onState` is told of each new state, once all trees have theirs.
+  /// The result lives as long as this does.
   const Root& mount(const String& name, Access access,
-                    std::function<void(const Root&)> onState = {});
+                    std::function<void(const Root&)> onState = {}) {
+    return mount(name, Kiv::kivTypeOf<Entity>(), access, std::move(onState));
+  }
+  /// The same for a tree whose topmost entity must be a T. Another one stays absent.
+  template <class T>
+  const Root& mount(const String& name, Access access,
+                    std::function<void(const Root&)> onState = {}) {
+    return mount(name, T::_kivType, access, std::move(onState));
+  }
 
   /// Whether the owner has been sent all changes.
   bool isSent() const;
@@ -62,14 +75,19 @@ class MountedRoots {
  private:
   class Owner;
   struct Mounted : Root {
+    const KivType* type;
     std::function<void(const Root&)> onState;
+    State told = State::absent;
     std::string arguments;  // from which the owner's entity was created
   };
 
+  const Root& mount(const String& name, const KivType& type, Access access,
+                    std::function<void(const Root&)> onState);
   void connect();
   void connectLater();
   void onLost();
   static void stateIs(Mounted& root, State state);
+  static void tell(Mounted& root);
 
   Pelto::EventLoop& loop_;
   const String path_;

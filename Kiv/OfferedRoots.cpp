@@ -1,7 +1,5 @@
 #include "Kiv/OfferedRoots.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <vector>
 
@@ -12,7 +10,12 @@
 
 namespace Kiv {
 
+using NboAttrLog::EntityId;
 using NboAttrLog::OutRecord;
+
+// Far more than any process needs. Each mount costs as much as a peer of its own.
+constexpr std::size_t mostRequests = 10'000;
+constexpr std::size_t mostMountsOfTree = 8;
 
 /// A process that mounts trees of this one.
 class OfferedRoots::Peer final : public NboAttrLog::Demuxer {
@@ -22,35 +25,42 @@ class OfferedRoots::Peer final : public NboAttrLog::Demuxer {
     sendHello();
   }
 
-  void rootIs(const String& name, Entity& root) {
-    std::erase_if(requests_, [&](const Request& request) {
-      if (!(request.name == name)) return false;
-      create(request, root);
-      return true;
-    });
+  /// The peer gets the tree of this name if it has asked for it.
+  void rootIs(const String& name, const Offered& root) {
+    for (Request& request : requests_)
+      if (request.name == name) answer(request, root);
+  }
+  void rootDel(const String& name) {
+    for (Request& request : requests_)
+      if (request.name == name && request.tree) {
+        end(request);
+        sendAbsent(request.number, "");
+      }
   }
 
  private:
   struct Request {
     std::uint32_t number;
     String name;
-    bool isWritable;
+    Access access;
+    EntityId tree = 0;  // the identifier of its topmost entity, once the peer gets it
   };
 
   void onControl(const NboAttrLog::MsgHeader& header, NboAttrLog::In& in) override {
     if (header.attribute == hello) return requireVersion(in);
-    if (header.entity != noEntity || header.attribute != mount)
+    if (header.entity != noEntity || (header.attribute != mount && header.attribute != absent))
       throwRangeException("expected a request to mount a tree");
     const std::uint32_t number = in.nextU32();
-    const Request request{number, in.nextString(), in.nextbool()};
-    const auto root = offered_.roots_.find(request.name);
-    if (root == offered_.roots_.end())
-      requests_.push_back(request);  // it may be offered later
-    else
-      create(request, *root->second);
+    const String text = in.nextString();
+    if (header.attribute == absent) return refuse(number, text);
+    request({number, text, in.nextbool() ? Access::writable : Access::readOnly});
   }
 
-  void create(const Request& request, Entity& root);
+  void request(const Request& request);
+  void refuse(std::uint32_t number, const String& reason);
+  void answer(Request& request, const Offered& offered);
+  void create(Request& request, Entity& root);
+  void end(Request& request) { adapterOf(std::exchange(request.tree, 0))->end(true); }
   void onLost() override {
     offered_.peers_.remove_if([&](const Peer& peer) { return &peer == this; });
   }
@@ -59,10 +69,44 @@ class OfferedRoots::Peer final : public NboAttrLog::Demuxer {
   std::vector<Request> requests_;
 };
 
+void OfferedRoots::Peer::request(const Request& request) {
+  const auto isSame = [&](const Request& each) { return each.name == request.name; };
+  if (requests_.size() == mostRequests) cutOff("it asks for too many trees");
+  if (std::ranges::count_if(requests_, isSame) == mostMountsOfTree)
+    cutOff(format("it asks for %s too often", valueToStrep(request.name)));
+  requests_.push_back(request);
+  offered_.finishLost();
+  const auto root = offered_.roots_.find(request.name);
+  if (root != offered_.roots_.end()) return answer(requests_.back(), root->second);
+  String names;
+  for (const auto& [name, each] : offered_.roots_) names = names + " " + valueToStrep(name);
+  report(1, connection().peerName(),
+         ("waits for the tree " + valueToStrep(request.name)).characters(),
+         ("offered are" + names).characters());
+}
+
+/// The peer doesn't take a tree.
+void OfferedRoots::Peer::refuse(std::uint32_t number, const String& reason) {
+  const auto request = std::ranges::find(requests_, number, &Request::number);
+  if (request == requests_.end() || !request->tree) return;
+  end(*request);
+  report(("it doesn't take the tree " + valueToStrep(request->name)).characters(),
+         reason.characters());
+}
+
+void OfferedRoots::Peer::answer(Request& request, const Offered& offered) {
+  const bool isReadOnly = offered.access == Access::readOnly || offered.root->isReadOnly();
+  if (request.access == Access::readOnly || !isReadOnly) return create(request, *offered.root);
+  const char* const reason = "it is offered to read only";
+  sendAbsent(request.number, reason);
+  report(("it can't write to the tree " + valueToStrep(request.name)).characters(), reason);
+}
+
 // The top of a tree comes with what it takes to construct it: the names of its types, the most
 // derived one first, and the arguments. All else follows as for a child.
-void OfferedRoots::Peer::create(const Request& request, Entity& root) {
-  StreamAdapter& adapter = newAdapter(root, {true, request.isWritable});
+void OfferedRoots::Peer::create(Request& request, Entity& root) {
+  StreamAdapter& adapter = newAdapter(root, {true, request.access == Access::writable});
+  request.tree = adapter.id();
   const KivType& type = *root.fwkType();
   OutRecord record(*out(), createdEntity, NboAttrLog::creation);
   out() << request.number << adapter.id();
@@ -78,7 +122,8 @@ void OfferedRoots::Peer::create(const Request& request, Entity& root) {
   }
   record.end();
   Demuxer* const demuxer = this;
-  adapter.streamWhole({demuxer, [number = request.number](Demuxer* each) {
+  adapter.streamWhole({demuxer, [number = request.number, tree = request.tree](Demuxer* each) {
+                         if (!each->adapterOf(tree)) return;  // withdrawn
                          OutRecord done(*each->out(), noEntity, inStep);
                          each->out() << number;
                          done.end();
@@ -89,11 +134,10 @@ void OfferedRoots::Peer::create(const Request& request, Entity& root) {
 class OfferedRoots::Listener {
  public:
   Listener(OfferedRoots& offered, const String& path)
-      : path_(path),
-        socket_(NboAttrLog::listenAt(path)),
-        watch_(offered.loop_, socket_,
+      : listening_(path),
+        watch_(offered.loop_, listening_.socket(),
                [this, &offered](Pelto::Watch::Ready) {
-                 if (const int socket = NboAttrLog::acceptFrom(socket_); socket >= 0)
+                 if (const int socket = listening_.accept(); socket >= 0)
                    return offered.connectionIs(socket);
                  watch_.wantedIs({});  // without a free descriptor it stays ready
                  retry_.start(std::chrono::milliseconds(100));
@@ -101,15 +145,9 @@ class OfferedRoots::Listener {
         retry_(offered.loop_, [this] { watch_.wantedIs({.toRead = true}); }) {
     watch_.wantedIs({.toRead = true});
   }
-  ~Listener() {
-    watch_.wantedIs({});
-    ::unlink(path_.characters());  // first: behind close() it might be a successor's
-    ::close(socket_);
-  }
 
  private:
-  const String path_;
-  const int socket_;
+  const NboAttrLog::Listening listening_;
   Pelto::Watch watch_;
   Pelto::Timer retry_;
 };
@@ -124,11 +162,25 @@ OfferedRoots::OfferedRoots(Pelto::EventLoop& loop, const String& path, std::size
 
 OfferedRoots::~OfferedRoots() = default;
 
-void OfferedRoots::rootIs(const String& name, const Ptr<Entity>& root) {
+void OfferedRoots::rootIs(const String& name, const Ptr<Entity>& root, Access access) {
   if (!root) throwRangeException("null ValidPtr");
-  if (!roots_.emplace(name, root).second)
+  const auto [offered, isNew] = roots_.emplace(name, Offered{root, access});
+  if (!isNew)
     throwNameInUseException(format("a tree is offered as %s already", valueToStrep(name)));
-  for (Peer& peer : peers_) peer.rootIs(name, *root);
+  finishLost();
+  for (Peer& peer : peers_) peer.rootIs(name, offered->second);
+}
+
+void OfferedRoots::rootDel(const String& name) {
+  if (roots_.erase(name) == 0) return;
+  for (Peer& peer : peers_) peer.rootDel(name);
+}
+
+// What a process had sent before it ended is older than what it or another one gets now.
+void OfferedRoots::finishLost() {
+  const auto isLost = [](const Peer& peer) { return peer.connection().isLost(); };
+  for (auto lost = peers_.begin(); (lost = std::ranges::find_if(peers_, isLost)) != peers_.end();)
+    lost->connection().finish();
 }
 
 void OfferedRoots::connectionIs(int socket) { peers_.emplace_back(*this, socket); }

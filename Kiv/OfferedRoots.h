@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "Kiv/Entity.h"
+#include "Kiv/MountAccess.h"
 #include "Pelto/EventLoop.h"
 
 namespace Kiv {
@@ -16,10 +17,15 @@ namespace Kiv {
 ///     while (true) loop.dispatch(Pelto::EventLoop::forever);
 /// The path is removed in the end, and replaced if it is that of a process which was killed.
 ///
+/// A process can offer on what it has mounted itself: from `inStep` on, else those behind it get in
+/// step with a part of the tree. What it may only read, they can't change either.
+///
 /// The trees and this belong to the thread that drives the loop. It must not end while it applies a
-/// change of a peer. Who may connect is up to the permissions of the path.
+/// change of a peer. Who may connect is up to the permissions of the path. Level 1 of the trace
+/// "AttributeLog" tells who waits for a tree that isn't offered.
 class OfferedRoots {
  public:
+  using Access = MountAccess;
   static constexpr std::size_t usualBufferSize = 1 << 16;
 
   /// `bufferSize` is how many bytes may wait for each peer. Changes beyond it are only remembered,
@@ -30,8 +36,11 @@ class OfferedRoots {
   explicit OfferedRoots(Pelto::EventLoop& loop, std::size_t bufferSize = usualBufferSize);
   ~OfferedRoots();
 
-  /// Offers a tree from now on, under a name that no other one has.
-  void rootIs(const String& name, const Ptr<Entity>& root);
+  /// Offers a tree from now on, under a name that no other one has. Who asks for more than the
+  /// access doesn't get it.
+  void rootIs(const String& name, const Ptr<Entity>& root, Access access = Access::readOnly);
+  /// Withdraws a tree. Those who have mounted it wait for another one of this name.
+  void rootDel(const String& name);
   /// Serves the peer behind a connected socket, which is closed in the end.
   void connectionIs(int socket);
 
@@ -42,10 +51,16 @@ class OfferedRoots {
  private:
   class Peer;
   class Listener;
+  struct Offered {
+    Ptr<Entity> root;
+    Access access;
+  };
+
+  void finishLost();
 
   Pelto::EventLoop& loop_;
   const std::size_t bufferSize_;
-  std::map<String, Ptr<Entity>> roots_;
+  std::map<String, Offered> roots_;
   std::list<Peer> peers_;
   std::unique_ptr<Listener> listener_;
 };

@@ -61,21 +61,10 @@ class RbTreeMap : public RbTreeMapGeneric {
   ~RbTreeMap() override { deleteAllG(linkOffset()); }
 
   /// The node with this key, or null. Valid while the node stays in the map.
-  Node* operator[](const Key& key) const noexcept {
-    Node* node = root();
-    while (node && !(key == node->mapKey())) node = child(node, !(key < node->mapKey()));
-    return node;
-  }
+  const Node* operator[](const Key& key) const noexcept { return find(key); }
+  Node* operator[](const Key& key) noexcept { return find(key); }
   /// The node with the smallest key that is greater than this one, or null.
-  Node* findNext(Key key) const noexcept {
-    Node* found = nullptr;
-    for (Node* node = root(); node;) {
-      const bool isGreater = key < node->mapKey();
-      if (isGreater) found = node;
-      node = child(node, !isGreater);
-    }
-    return found;
-  }
+  const Node* findNext(Key key) const noexcept { return findBehind(key); }
 
   /// Inserts a node, in place of the one with the same key if there is one.
   void newMember(const Ptr<Node>& node) {
@@ -100,6 +89,20 @@ class RbTreeMap : public RbTreeMapGeneric {
   // A pointer to a data member is the member's offset.
   static std::size_t linkOffset() noexcept {
     return std::bit_cast<std::size_t>(static_cast<RbTreeLinks Node::*>(&Node::mapLinks));
+  }
+  Node* find(const Key& key) const noexcept {
+    Node* node = root();
+    while (node && !(key == node->mapKey())) node = child(node, !(key < node->mapKey()));
+    return node;
+  }
+  Node* findBehind(Key key) const noexcept {
+    Node* found = nullptr;
+    for (Node* node = root(); node;) {
+      const bool isGreater = key < node->mapKey();
+      if (isGreater) found = node;
+      node = child(node, !isGreater);
+    }
+    return found;
   }
   Node* root() const noexcept { return static_cast<Node*>(rootG()); }
   static Node* child(const Node* node, bool side) noexcept {
@@ -127,11 +130,14 @@ class RbTreeMap : public RbTreeMapGeneric {
 template <class Node, class Key, class Value>
 PtrInterface* fromKey(const RbTreeMap<Node, Key, Value>& map, const Key* key) {
   using Iterator = typename RbTreeMap<Node, Key, Value>::IteratorConst;
-  return (key ? Iterator(&map, *key) : Iterator(&map)).get();
+  const Iterator at = key ? Iterator(&map, *key) : Iterator(&map);
+  return static_cast<PtrInterface*>(at.space);
 }
 template <class Node, class Key, class Value>
 PtrInterface* behindKey(const RbTreeMap<Node, Key, Value>& map, const Key& key) {
-  return map.findNext(key);
+  typename RbTreeMap<Node, Key, Value>::IteratorConst at(&map, key);
+  if (at && at->mapKey() == key) ++at;
+  return static_cast<PtrInterface*>(at.space);
 }
 
 /// Walks a map in ascending order and survives every change of it: a node that leaves the map while
@@ -147,8 +153,8 @@ class RbTreeMap<Node, Key, Value>::IteratorConst : public BaseIteratorConst<Node
   }
   /// At the node with this key or, without one, at that with the next greater key.
   IteratorConst(const RbTreeMap* map, const Key& key) : BaseIteratorConst<Node>(map) {
-    Node* node = (*map)[key];
-    hold(node ? node : map->findNext(key));
+    Node* node = map->find(key);
+    hold(node ? node : map->findBehind(key));
   }
 
   /// Whether the iterator stands on a key at which a later walk can go on: on any but the default
@@ -160,7 +166,7 @@ class RbTreeMap<Node, Key, Value>::IteratorConst : public BaseIteratorConst<Node
     assert(*this);
     if (!*this) return;
     const Node* node = this->get();
-    hold(generation_ == map()->generation() ? next(node) : map()->findNext(node->mapKey()));
+    hold(generation_ == map()->generation() ? next(node) : map()->findBehind(node->mapKey()));
   }
   IteratorConst& operator++() {
     advance();

@@ -27,6 +27,12 @@ StreamAdapter::StreamAdapter(NboAttrLog::Demuxer& demuxer, Entity& entity, Entit
   notifiee_->notifierIs(Ptr<const PtrInterface>(&entity));
   notifiee_->isRegisteredNotifieeIs(true);
   notifiee_->isWeakReferenceIs(true);
+  notifiee_->isReadOnlyIs(!rights.isWritableHere);
+}
+
+void StreamAdapter::idIs(EntityId id) {
+  id_ = id;
+  flowIn().sendNewer();
 }
 
 StreamAdapter::~StreamAdapter() = default;
@@ -35,29 +41,20 @@ void StreamAdapter::end(bool withChildren) {
   if (!entity_) return;
   const Ptr<StreamAdapter> self(this);
   demuxer_.adapterDel(*this);
-  if (withChildren) endChildren();
+  if (withChildren)
+    forEachChild([&](Entity& child) {
+      if (StreamAdapter* adapter = demuxer_.adapterOf(&child, rights_.tree)) adapter->end(true);
+    });
   entity_ = nullptr;
   notifiee_->isRegisteredNotifieeIs(false);
   notifiee_->notifierIs(nullptr);
   flowOut_.reset();
+  if (flowIn_) flowIn_->waitNoMore(0, NboAttrLog::Layout::none);
 }
 
-void StreamAdapter::endChildren() {
-  const auto endChild = [&](const void* child) {
-    if (auto* adapter = demuxer_.adapterOf(static_cast<const Entity*>(child), rights_.tree))
-      adapter->end(true);
-  };
-  for (const Row& row : layout_.rows()) {
-    if (!row.isChild) continue;
-    if (!row.isCollection) {
-      endChild(get(row, nullptr));
-      continue;
-    }
-    const CollectionAccess& children = *row.access->collection;
-    for (PtrInterface* child = children.from(entity_, nullptr); child;
-         child = children.behind(entity_, children.keyOf(child)))
-      endChild(children.valueOf(child));
-  }
+// The top of a tree stays one when its parent lets it go.
+void StreamAdapter::onZeroReferences() {
+  if (rights_.tree != id_ || entity_->references() == 1) end(true);
 }
 
 NboAttrLog::FlowIn& StreamAdapter::newFlowIn() {
@@ -97,12 +94,23 @@ void StreamAdapter::onRawAttribute(AttributeId id, const void* key) {
   if (!key && rowAt(place).isCollection) return;
   if (flowIn_ && flowIn_->isApplying(place, key)) return;
   if (!rights_.isWritableHere) refuseChange(rowAt(place));
-  send(place, key);
+  if (id_) send(place, key);
+}
+
+String StreamAdapter::entityName() const {
+  const String name = entity_->fullName();
+  return name.empty() ? entity_->fwkType()->name : name;
+}
+
+String StreamAdapter::nameOf(AttributeId attribute) const {
+  const std::size_t place = layout_.rowOf(NboAttrLog::positive(attribute));
+  const String name = entityName() + ": ";
+  return place == NboAttrLog::Layout::none ? name : name + rowAt(place).attribute->name + ": ";
 }
 
 void StreamAdapter::refuseChange(const Row& row) const {
   throwInternalException(format("%s: %s can't be changed here: the mount is read-only",
-                                String(entity_->fullName()), String(row.attribute->name)));
+                                entityName(), String(row.attribute->name)));
 }
 
 void StreamAdapter::send(std::size_t place, const void* key) {

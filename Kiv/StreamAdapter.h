@@ -50,7 +50,14 @@ class StreamAdapter final : public Tracked<StreamAdapter, PtrInterface>,
 
   /// Null once it has ended.
   Entity* entity() const noexcept { return entity_; }
+  /// 0 for an entity that the peer has yet to announce. What changes in it then is sent once it
+  /// has.
   NboAttrLog::EntityId id() const noexcept { return id_; }
+  void idIs(NboAttrLog::EntityId id);
+  /// The path of the entity or, if it has no name, its type: for messages.
+  String entityName() const;
+  /// The same with the attribute, and a colon behind each: "t/vtiConfig/Vxlan1: udpPort: ".
+  String nameOf(AttributeId attribute) const;
   NboAttrLog::Rights rights() const noexcept { return rights_; }
   NboAttrLog::Demuxer& demuxer() const noexcept { return demuxer_; }
   const NboAttrLog::Layout& layout() const noexcept { return layout_; }
@@ -84,12 +91,16 @@ class StreamAdapter final : public Tracked<StreamAdapter, PtrInterface>,
   /// among what travels.
   StreamAdapter* announce(const Entity& child);
 
+  /// Calls `use` with each child that travels.
+  template <class Use>
+  void forEachChild(const Use& use) const;
+
   /// Stops; `withChildren` also the adapters of all that the entity holds.
   void end(bool withChildren);
 
  private:
   void onRawAttribute(AttributeId id, const void* key) override;
-  void onZeroReferences() override { end(true); }
+  void onZeroReferences() override;
   bool isVisitedFirst() const override { return true; }
 
   [[noreturn]] void refuseChange(const NboAttrLog::Row& row) const;
@@ -101,16 +112,33 @@ class StreamAdapter final : public Tracked<StreamAdapter, PtrInterface>,
   void writeChild(const NboAttrLog::Row& row, const void* key, Entity& child,
                   const std::shared_ptr<void>& untilSent);
   void flowOutIsSent();
-  void endChildren();
 
   NboAttrLog::Demuxer& demuxer_;
   Entity* entity_;
   const NboAttrLog::Layout& layout_;
-  const NboAttrLog::EntityId id_;
+  NboAttrLog::EntityId id_;
   const NboAttrLog::Rights rights_;
   Ptr<Entity::NotifieeConst> notifiee_;
   std::unique_ptr<NboAttrLog::FlowOut> flowOut_;  // while the peer lacks something
   std::unique_ptr<NboAttrLog::FlowIn> flowIn_;    // since the peer has sent something
 };
+
+template <class Use>
+void StreamAdapter::forEachChild(const Use& use) const {
+  const auto useChild = [&](const void* child) {
+    if (child) use(*static_cast<Entity*>(const_cast<void*>(child)));
+  };
+  for (const NboAttrLog::Row& row : layout_.rows()) {
+    if (!row.isChild) continue;
+    if (!row.isCollection) {
+      useChild(get(row, nullptr));
+      continue;
+    }
+    const CollectionAccess& children = *row.access->collection;
+    for (PtrInterface* child = children.from(entity_, nullptr); child;
+         child = children.behind(entity_, children.keyOf(child)))
+      useChild(children.valueOf(child));
+  }
+}
 
 }  // namespace Kiv

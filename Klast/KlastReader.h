@@ -69,6 +69,11 @@ class KlastReader final : public KlastBase<K, V> {
     const bool slotsHaveChanged = slots_.doResize();
     return buckets_.doResize() || slotsHaveChanged;
   }
+  /// How many slots the writer has now.
+  std::uint32_t numSlots() const { return slots_.header() ? slots_.liveCount().value : 0; }
+  /// Which record was answered last. A shadow that answers one in its place says so.
+  const Mem::VersionAnchor& anchor() const noexcept { return slots_.anchor(); }
+  void anchorIs(const Mem::VersionAnchor& anchor) const noexcept { slots_.anchorIs(anchor); }
   /// Those of the shadow too.
   Reader::Counters& counters() const noexcept { return counters_; }
 
@@ -247,7 +252,7 @@ bool KlastReader<K, V>::getValue(std::uint32_t slot, V& value) const {
 
 template <class K, class V>
 bool KlastReader<K, V>::safeValue(std::uint32_t slot, V& value) const {
-  const std::uint32_t there = slots_.header() ? slots_.liveCount().value : 0;
+  const std::uint32_t there = numSlots();
   if (slot >= there)
     log(5, "safeValue", "slotIndex:", slot, " shmemCapacity:", there, ", returning not found");
   else

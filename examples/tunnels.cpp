@@ -1,6 +1,7 @@
 // One process owns the configuration of the switch's VXLAN tunnels. Another one watches it, stops,
 // is started again, and catches up. Two more trees tell them how far the other is: in `ready` the
-// watcher says that it has all of the tunnels, in `complete` the owner that it has made its changes.
+// watcher says that it has all of the tunnels, in `complete` the owner that it has made its
+// changes.
 #include <Kiv/MountedRoots.h>
 #include <Kiv/OfferedRoots.h>
 #include <Kiv/reflection/dump.h>
@@ -11,7 +12,7 @@
 #include <unistd.h>
 
 #include <iostream>
-#include <vector>
+#include <map>
 
 using Corvel::IntfId;
 using Corvel::IpAddr;
@@ -40,7 +41,7 @@ class TunnelObserver : public Vxlan::VtiConfig::Notifiee {
   std::ostream& print() const { return std::cout << "watcher: " << notifier()->intfId() << " "; }
 };
 
-// Puts an observer on each tunnel, those that are there and those that come.
+// Keeps an observer on each tunnel that is there.
 class TunnelsObserver : public Vxlan::VtiConfigDir::Notifiee {
  public:
   explicit TunnelsObserver(const Ptr<Kiv::Entity>& tunnels) {
@@ -53,11 +54,13 @@ class TunnelsObserver : public Vxlan::VtiConfigDir::Notifiee {
 
   void onVtiConfig(IntfId name) override {
     if (const auto tunnel = notifier()->vtiConfig(name))
-      observers_.push_back(Kiv::allocate<TunnelObserver>(tunnel));
+      observers_[name] = Kiv::allocate<TunnelObserver>(tunnel);
+    else
+      observers_.erase(name);
   }
 
  private:
-  std::vector<Ptr<TunnelObserver>> observers_;
+  std::map<IntfId, Ptr<TunnelObserver>> observers_;
 };
 
 // Watches the tunnels from the moment that it tells the owner until this generation of them is
@@ -95,7 +98,7 @@ int main() {
   Kiv::OfferedRoots offered(loop, path);
   offered.rootIs("tunnels", tunnels);
   offered.rootIs("complete", complete);
-  offered.rootIs("ready", ready);
+  offered.rootIs("ready", ready, Kiv::OfferedRoots::Access::writable);
 
   // Makes a change while a watcher runs.
   const auto watched = [&](std::uint64_t generation, const auto& change) {

@@ -6,17 +6,23 @@
 
 namespace schema {
 
-/// What other processes rely on, as the released list has it: `Vxlan::VtepList 0x0082ffff` for a
-/// type and `Vxlan::VtepList vlanId 258 0x580002ff` for one of its attributes.
+/// What other processes rely on, as the released list has it. A type's line has its kind word, and
+/// of an entity its base and what its constructor takes:
+///
+///     Vxlan::VtepList 0x0082ffff Kiv::Entity (vlanId Bridging::VlanId)
+///
+/// An attribute's has its identifier, its flag word, and its type; then, as far as there are any,
+/// its key's type, the field that holds the key, and its arguments:
+///
+///     Vxlan::VtepList remoteVtepAddr 259 0xb80103ff bool Corvel::IpAddr
 std::string releasedLine(const Type& type);
 std::string releasedLine(const Type& type, const Attribute& attribute);
 
 /// A kind or flag word as it stands everywhere: `0x0082ffff`.
 std::string hexadecimal(std::uint32_t word);
 
-/// The type and attribute records of all units, for people to read: a line each, which starts like
-/// the released one. A type's goes on with its base, the number of its attributes, and what its
-/// constructor takes; an attribute's with its type, key, key field, and arguments.
+/// The type and attribute records of all units, for people to read: the lines above, also of the
+/// attributes that a type inherits.
 std::string records(const Schema& schema);
 
 }  // namespace schema

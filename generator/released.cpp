@@ -1,8 +1,10 @@
+#include <algorithm>
 #include <map>
 #include <sstream>
 
 #include "generator/check.h"
 #include "generator/records.h"
+#include "generator/steps.h"
 
 namespace schema {
 
@@ -22,10 +24,10 @@ Released read(const std::string& file, std::string_view text) {
   std::string line;
   for (int number = 1; std::getline(lines, line); ++number) {
     std::istringstream words(line);
-    std::string type, second, third;
+    std::string type, second;
     if (!(words >> type >> second) || type[0] == '#') continue;
-    const std::string name = words >> third ? type + ' ' + second : type;
-    released[name] = {line, {file, number, 1}};
+    const bool isType = second.starts_with("0x");
+    released[isType ? type : type + ' ' + second] = {line, {file, number, 1}};
   }
   return released;
 }
@@ -35,27 +37,67 @@ class Comparison {
   Comparison(const std::string& file, std::string_view text, Errors& errors)
       : file_(file), released_(read(file, text)), errors_(errors) {}
 
-  /// `name` is what `line` starts with.
-  void compare(const std::string& name, const std::string& line, const Position& position) {
-    const auto found = released_.find(name);
-    if (found == released_.end())
-      return errors_.add(position, "this is new: add the line '" + line + "' to " + file_);
-    Entry& entry = found->second;
-    entry.isInSchema = true;
-    if (entry.line != line)
-      errors_.add(position,
-                  "this would be '" + line + "', but other processes rely on the released one",
-                  entry.position, "'" + entry.line + "'");
+  void compare(const Type& type) {
+    const auto nameOf = [&](const Attribute& attribute) {
+      return type.name + ' ' + attribute.name;
+    };
+    const auto isReleased = [&](const Attribute& attribute) {
+      return released_.contains(nameOf(attribute));
+    };
+    const bool isReleasedValue =
+        type.category == Type::Category::value && std::ranges::any_of(type.attributes, isReleased);
+    Outcome outcome;
+    compare(type.name, releasedLine(type), type.position, "another type", outcome);
+    for (const Attribute& attribute : type.attributes) {
+      if (isReleasedValue && attribute.isStored() && !isReleased(attribute)) {
+        outcome.isKept = false;
+        errors_.add(attribute.position,
+                    quoted(type.name) +
+                        " is released, and other processes read it field by field: "
+                        "leave it as it is, and add another type");
+      } else {
+        compare(nameOf(attribute), releasedLine(type, attribute), attribute.position,
+                isReleasedValue ? "another type" : "another attribute at the end", outcome);
+      }
+    }
+    if (outcome.isKept && !outcome.newLines.empty())
+      errors_.add(outcome.firstNew, "this is new: add to " + file_ + outcome.newLines);
   }
 
   void reportMissing() {
     for (const auto& [name, entry] : released_)
       if (!entry.isInSchema)
-        errors_.add(entry.position,
-                    "'" + name + "' is in no schema, but other processes rely on it");
+        errors_.add(entry.position, quoted(name) +
+                                        " is in no schema, but other processes rely on it: put it "
+                                        "back, even if nobody here needs it");
   }
 
  private:
+  struct Outcome {
+    bool isKept = true;    // else what is new won't keep the number that it has now
+    std::string newLines;  // which the list lacks
+    Position firstNew;
+  };
+
+  /// `name` is what `line` starts with, and `instead` what can be added where it was changed.
+  void compare(const std::string& name, const std::string& line, const Position& position,
+               const char* instead, Outcome& outcome) {
+    const auto found = released_.find(name);
+    if (found == released_.end()) {
+      if (outcome.newLines.empty()) outcome.firstNew = position;
+      outcome.newLines += '\n' + line;
+      return;
+    }
+    Entry& entry = found->second;
+    entry.isInSchema = true;
+    if (entry.line == line) return;
+    outcome.isKept = false;
+    errors_.add(position,
+                "this would be '" + line + "', but other processes rely on the released one: " +
+                    "leave that as it is, and add " + instead,
+                entry.position, quoted(entry.line));
+  }
+
   const std::string& file_;
   Released released_;
   Errors& errors_;
@@ -66,13 +108,8 @@ class Comparison {
 void checkReleased(const Schema& schema, const std::string& file, std::string_view text,
                    Errors& errors) {
   Comparison comparison(file, text, errors);
-  for (const Type& type : schema.types) {
-    if (type.isImported) continue;
-    comparison.compare(type.name, releasedLine(type), type.position);
-    for (const Attribute& attribute : type.attributes)
-      comparison.compare(type.name + ' ' + attribute.name, releasedLine(type, attribute),
-                         attribute.position);
-  }
+  for (const Type& type : schema.types)
+    if (!type.isImported) comparison.compare(type);
   comparison.reportMissing();
 }
 

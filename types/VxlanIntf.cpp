@@ -9,7 +9,7 @@ namespace Vxlan {
 namespace {
 
 const Kiv::TraceHandle& _defaultTraceHandle() {
-  static const Kiv::TraceHandle handle("Vxlan::VxlanIntf", false);
+  static const auto& handle = *new Kiv::TraceHandle("Vxlan::VxlanIntf", false);
   return handle;
 }
 

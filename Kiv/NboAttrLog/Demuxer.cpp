@@ -9,13 +9,17 @@
 
 namespace Kiv::NboAttrLog {
 
+constexpr unsigned reportsPerSecond = 5;
+
 Demuxer::Demuxer(Pelto::EventLoop& loop, int socket, std::size_t bufferSize, Side side)
     : side_(side),
       newestId_(createdEntity + static_cast<EntityId>(side) - 1),
+      reportsEnd_(loop, [this] { reportLeftOut(); }),
       connection_(loop, socket, bufferSize, *this) {}
 
 Demuxer::~Demuxer() {
   while (!adapters_.empty()) Ptr<StreamAdapter>(adapters_.begin()->second)->end(false);
+  while (!unannounced_.empty()) Ptr<StreamAdapter>(unannounced_.begin()->second)->end(false);
 }
 
 void Demuxer::sendHello() {
@@ -26,11 +30,21 @@ void Demuxer::sendHello() {
 
 void Demuxer::requireVersion(In& in) {
   const std::uint32_t found = in.nextU32();
-  if (found == version) return;
-  isUnderstood_ = false;
+  if (found != version)
+    cutOff(format("the peer speaks version %s of the attribute log, this one %s",
+                  valueToStrep(found), valueToStrep(version)));
+}
+
+void Demuxer::sendAbsent(std::uint32_t request, const char* reason) {
+  OutRecord record(*out(), noEntity, absent);
+  out() << request << String(reason);
+  record.end();
+}
+
+void Demuxer::cutOff(const String& reason) {
+  isCutOff_ = true;
   connection_.breakOff();
-  throwRangeException(format("the peer speaks version %s of the attribute log, this one %s",
-                             valueToStrep(found), valueToStrep(version)));
+  throwRangeException(reason);
 }
 
 void Demuxer::report(unsigned level, const String& peer, const char* what, const char* error) {
@@ -39,6 +53,18 @@ void Demuxer::report(unsigned level, const String& peer, const char* what, const
     line->stream() << peer << ": " << what << ": " << error;
     line->trace("Demuxer", __LINE__, "report");
   }
+}
+
+void Demuxer::report(const char* what, const char* error) {
+  if (reports_++ == 0) reportsEnd_.start(std::chrono::seconds(1));
+  if (reports_ <= reportsPerSecond) report(0, connection_.peerName(), what, error);
+}
+
+void Demuxer::reportLeftOut() {
+  const unsigned reports = std::exchange(reports_, 0);
+  if (reports > reportsPerSecond)
+    report(0, connection_.peerName(), "errors that were left out",
+           valueToStrep(reports - reportsPerSecond).characters());
 }
 
 StreamAdapter* Demuxer::adapterOf(const Entity* entity, EntityId tree) const noexcept {
@@ -61,12 +87,13 @@ StreamAdapter& Demuxer::newAdapter(Entity& entity, Rights rights) {
 }
 
 // Identifiers that this end gives can only come back for the same entity.
-void Demuxer::requireFree(EntityId id, const Entity* entity, EntityId tree) const {
+void Demuxer::requireFree(EntityId id, const Entity* entity, EntityId tree) {
   const StreamAdapter* known = adapterOf(id);
   const bool isFree = known ? known == adapterOf(entity, tree)
                             : id > createdEntity && id <= MsgHeader::greatestEntity &&
                                   id % 2 != static_cast<EntityId>(side_);
   if (!isFree) throwRangeException(format("the identifier %s isn't free", valueToStrep(id)));
+  if (!known) newestOfPeer_ = std::max(newestOfPeer_, id);
 }
 
 // An entity that stays while its counterpart was created anew gets an adapter that knows nothing of
@@ -75,10 +102,30 @@ void Demuxer::entityIdIs(Entity& entity, EntityId id, Rights rights) {
   StreamAdapter* const old = adapterOf(&entity, rights.tree);
   if (old && old->id() == id) return;
   if (old) old->end(false);
-  const auto adapter = allocate<StreamAdapter>(*this, entity, id, rights);
-  adapter->flowIn().listIsAwaited();
+  Ptr<StreamAdapter> adapter;
+  if (const auto heard = unannounced_.extract({&entity, rights.tree})) {
+    adapter = heard.mapped();
+    adapter->idIs(id);
+  } else {
+    adapter = allocate<StreamAdapter>(*this, entity, id, rights);
+    adapter->flowIn().listIsAwaited();
+  }
   adapterIs(adapter);
+  if (rights.isWritableHere) awaitChildren(*adapter);
   if (awaited_.contains(id)) arrived_.push_back(id);
+}
+
+// What this end changes in them before the peer has announced them is newer than what that will
+// list.
+void Demuxer::awaitChildren(const StreamAdapter& adapter) {
+  const Rights rights = adapter.rights();
+  adapter.forEachChild([&](Entity& child) {
+    if (adapterOf(&child, rights.tree) || unannounced_.contains({&child, rights.tree})) return;
+    const auto awaited = allocate<StreamAdapter>(*this, child, EntityId{0}, rights);
+    awaited->flowIn().listIsAwaited();
+    unannounced_.emplace(EntityInTree(&child, rights.tree), awaited);
+    awaitChildren(*awaited);
+  });
 }
 
 void Demuxer::adapterIs(const Ptr<StreamAdapter>& adapter) {
@@ -88,6 +135,7 @@ void Demuxer::adapterIs(const Ptr<StreamAdapter>& adapter) {
 }
 
 void Demuxer::adapterDel(StreamAdapter& adapter) {
+  if (adapter.id() == 0) return void(unannounced_.erase({adapter.entity(), adapter.rights().tree}));
   adapterOfEntity_.erase({adapter.entity(), adapter.rights().tree});
   references_.areDueTo(adapter.entity());
   references_.forget(adapter);
@@ -95,55 +143,66 @@ void Demuxer::adapterDel(StreamAdapter& adapter) {
   adapters_.erase(adapter.id());
 }
 
-void Demuxer::waitFor(EntityId id, const StreamAdapter& adapter) {
-  awaited_[id].insert(adapter.id());
+void Demuxer::waitFor(EntityId id, const StreamAdapter& adapter, const Entry& entry) {
+  awaited_[id].emplace(adapter.id(), entry);
+}
+
+void Demuxer::waitNoMore(EntityId id, const StreamAdapter& adapter, const Entry& entry) {
+  const auto waiting = awaited_.find(id);
+  if (waiting == awaited_.end()) return;
+  waiting->second.erase({adapter.id(), entry});
+  if (waiting->second.empty()) awaited_.erase(waiting);
 }
 
 // No error ends more than its own record. An observer's error comes through here too, after its
 // change was stored.
 template <class Apply>
-bool Demuxer::applyOrReport(const Apply& apply) {
+void Demuxer::applyOrReport(const StreamAdapter* adapter, AttributeId attribute,
+                            const Apply& apply) {
+  const auto refused = [&](const char* error) {
+    const String about = adapter && adapter->entity() ? adapter->nameOf(attribute) : String();
+    report("a record was refused", (about + error).characters());
+  };
   try {
     apply();
-    return true;
   } catch (const std::exception& error) {
-    report(0, connection_.peerName(), "a record was refused", error.what());
+    refused(error.what());
   } catch (...) {
-    report(0, connection_.peerName(), "a record was refused",
-           "an observer raised something that is no std::exception");
+    refused("an observer raised something that is no std::exception");
   }
-  return false;
 }
 
 void Demuxer::resolveArrived() {
   while (!arrived_.empty()) {
     const EntityId id = arrived_.back();
     arrived_.pop_back();
-    const std::set<EntityId> adapters = std::move(awaited_[id]);
-    awaited_.erase(id);
-    for (const EntityId each : adapters) {
-      const Ptr<StreamAdapter> adapter = adapterOf(each);
-      // Each reference is tried once: after an error, this goes on with the next.
-      while (adapter && !applyOrReport([&] { adapter->flowIn().entityArrived(id); })) {
-      }
-    }
+    const auto waiting = awaited_.extract(id);
+    if (!waiting) continue;
+    for (const auto& [who, entry] : waiting.mapped())
+      if (const Ptr<StreamAdapter> adapter = adapterOf(who))
+        applyOrReport(adapter.get(), adapter->rowAt(entry.first).id(),
+                      [&, &at = entry] { adapter->flowIn().entityArrived(id, at); });
   }
 }
 
-void Demuxer::refuse(const MsgHeader& header) {
+// One side changes what the other has just let go: that is everyday business.
+void Demuxer::refuseUnknown(const MsgHeader& header) const {
+  const bool isOwn = header.entity % 2 == static_cast<EntityId>(side_);
+  if (header.entity <= (isOwn ? newestId_ : newestOfPeer_)) return;
   throwRangeException(format("there is no entity %s for a record of attribute %s",
                              valueToStrep(header.entity), valueToStrep(header.attribute)));
 }
 
 void Demuxer::onRecord(const MsgHeader& header, In& in) {
-  if (!isUnderstood_) return;
-  applyOrReport([&] {
+  if (isCutOff_) return;
+  const Ptr<StreamAdapter> adapter = adapterOf(header.entity);
+  applyOrReport(adapter.get(), header.attribute, [&] {
     if (header.entity <= createdEntity)
       onControl(header, in);
-    else if (const Ptr<StreamAdapter> adapter = adapterOf(header.entity))
+    else if (adapter)
       adapter->flowIn().apply(header.attribute, in);
     else
-      refuse(header);
+      refuseUnknown(header);
   });
   if (!arrived_.empty()) resolveArrived();
 }

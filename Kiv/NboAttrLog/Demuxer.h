@@ -23,6 +23,7 @@ class Demuxer : private Connection::User {
   enum class Side { owner = 0, mounting = 1 };
 
   Connection& connection() noexcept { return connection_; }
+  const Connection& connection() const noexcept { return connection_; }
   const Ptr<Out>& out() noexcept { return connection_.out(); }
   /// Whether the trees belong to this end.
   bool isOwner() const noexcept { return side_ == Side::owner; }
@@ -39,7 +40,7 @@ class Demuxer : private Connection::User {
   /// Gives an entity an identifier. The caller tells the peer.
   StreamAdapter& newAdapter(Entity& entity, Rights rights);
   /// Raises an error if the peer can't announce this entity, null for a new one, as `id`.
-  void requireFree(EntityId id, const Entity* entity, EntityId tree = 0) const;
+  void requireFree(EntityId id, const Entity* entity, EntityId tree = 0);
   /// Gives an entity the identifier under which the peer has announced it.
   void entityIdIs(Entity& entity, EntityId id, Rights rights);
   void adapterDel(StreamAdapter& adapter);
@@ -60,12 +61,16 @@ class Demuxer : private Connection::User {
   void lackingInc(int entities) noexcept { lacking_ += entities; }
 
   References& references() noexcept { return references_; }
-  /// Tells the adapter once the peer has announced the entity with this identifier.
-  void waitFor(EntityId id, const StreamAdapter& adapter);
+  /// Tells the adapter once the peer has announced the entity with this identifier, for which a
+  /// reference waits.
+  void waitFor(EntityId id, const StreamAdapter& adapter, const Entry& entry);
+  void waitNoMore(EntityId id, const StreamAdapter& adapter, const Entry& entry);
 
   /// Traces what has gone wrong with a peer, or with the path at which one is expected. Level 0 is
   /// on from the start.
   static void report(unsigned level, const String& peer, const char* what, const char* error);
+  /// The same for this connection's peer: a few errors a second, then how many more there were.
+  void report(const char* what, const char* error);
 
  protected:
   Demuxer(Pelto::EventLoop& loop, int socket, std::size_t bufferSize, Side side);
@@ -79,10 +84,16 @@ class Demuxer : private Connection::User {
     hello = 1,   // the first record each way
     mount = 2,   // asks for a tree
     inStep = 3,  // all of it is sent
+    absent = 4,  // a tree isn't there, or isn't taken, and why
   };
   static constexpr std::uint32_t version = 2;
 
   void sendHello();
+  /// What the peer sends of a tree that this end doesn't take isn't reported.
+  void treeIsRefused() noexcept { newestOfPeer_ = MsgHeader::greatestEntity; }
+  void sendAbsent(std::uint32_t request, const char* reason);
+  /// Ends the connection soon, and takes nothing more from it until then.
+  [[noreturn]] void cutOff(const String& reason);
   /// Raises an error if the peer speaks another version.
   void requireVersion(In& in);
 
@@ -94,21 +105,26 @@ class Demuxer : private Connection::User {
   void onRecord(const MsgHeader& header, In& in) override;
   void onRoom() override;
   void onEnd(const String& reason) override;
+  void reportLeftOut();
   StreamAdapter* findAdapter(EntityId id) const noexcept;
-  [[noreturn]] static void refuse(const MsgHeader& header);
+  void refuseUnknown(const MsgHeader& header) const;
   void sendMarks();
   void sendWhole();
   void adapterIs(const Ptr<StreamAdapter>& adapter);
+  void awaitChildren(const StreamAdapter& adapter);
   void resolveArrived();
   template <class Apply>
-  bool applyOrReport(const Apply& apply);
+  void applyOrReport(const StreamAdapter* adapter, AttributeId attribute, const Apply& apply);
 
   const Side side_;
   EntityId newestId_;
-  bool isUnderstood_ = true;  // until the peer speaks another version
+  EntityId newestOfPeer_ = 0;
+  bool isCutOff_ = false;
   std::unordered_map<EntityId, Ptr<StreamAdapter>> adapters_;
   mutable StreamAdapter* latest_ = nullptr;  // that was looked up: often it is the next one too
-  std::map<std::pair<const Entity*, EntityId>, StreamAdapter*> adapterOfEntity_;  // and tree
+  using EntityInTree = std::pair<const Entity*, EntityId>;
+  std::map<EntityInTree, StreamAdapter*> adapterOfEntity_;
+  std::map<EntityInTree, Ptr<StreamAdapter>> unannounced_;  // which the peer has yet to announce
 
   Marks marks_;
   std::deque<Ptr<StreamAdapter>> whole_;
@@ -117,8 +133,11 @@ class Demuxer : private Connection::User {
   bool isTurnOfMarks_ = false;
 
   References references_{*this};
-  std::unordered_map<EntityId, std::set<EntityId>> awaited_;  // and the adapters that wait for them
-  std::vector<EntityId> arrived_;                             // of the awaited ones
+  std::unordered_map<EntityId, std::set<std::pair<EntityId, Entry>>> awaited_;  // and who waits
+  std::vector<EntityId> arrived_;  // of the awaited ones
+
+  unsigned reports_ = 0;  // since a second ago
+  Pelto::Timer reportsEnd_;
 
   Connection connection_;
 };

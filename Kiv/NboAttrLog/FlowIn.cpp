@@ -34,17 +34,6 @@ namespace Kiv::NboAttrLog {
 
 namespace {
 
-template <class Entries>
-void eraseRow(Entries& entries, std::size_t row) {
-  entries.erase(entries.lower_bound({row, {}}), entries.lower_bound({row + 1, {}}));
-}
-
-/// A deletion is written as the negative of its attribute's identifier.
-AttributeId positive(AttributeId id) {
-  const auto bits = static_cast<std::uint32_t>(id);
-  return static_cast<AttributeId>(id < 0 ? 0u - bits : bits);
-}
-
 void requireEnd(const In& in) {
   if (in.readableBytes() > 0)
     throwRangeException(
@@ -81,7 +70,8 @@ inline void FlowIn::set(std::size_t row, const void* key, const void* value) {
 }
 
 void FlowIn::apply(AttributeId id, In& in) {
-  if (!adapter_.rights().isWritableByPeer) refuseAll();
+  const bool isForPeerToRead = adapter_.demuxer().isOwner() && adapter_.entity()->isReadOnly();
+  if (!adapter_.rights().isWritableByPeer || isForPeerToRead) refuseAll();
   if (applied_) throwInternalException("entity reactor is already active");
   const Ptr<Entity> held = adapter_.entity();  // an observer may let it go
   if (positive(id) > greatestSpecial)
@@ -112,8 +102,7 @@ inline FlowIn::Place FlowIn::placeOf(AttributeId id) const {
 
 void FlowIn::refuseAll() const {
   throwInternalException(format("write-update from readonly proxy: %s peerName: %s",
-                                String(adapter_.entity()->fullName()),
-                                adapter_.demuxer().connection().peerName()));
+                                adapter_.entityName(), adapter_.demuxer().connection().peerName()));
 }
 
 void FlowIn::refuse(AttributeId id) const {
@@ -121,7 +110,7 @@ void FlowIn::refuse(AttributeId id) const {
                              String(adapter_.entity()->fwkType()->name), valueToStrep(id)));
 }
 
-FlowIn::Entry FlowIn::entryOf(std::size_t row, const void* key) const {
+Entry FlowIn::entryOf(std::size_t row, const void* key) const {
   return {row, rowAt(row).keptKey(key)};
 }
 
@@ -205,25 +194,40 @@ void FlowIn::applyReference(std::size_t row, void* key, In& in) {
   Entity* entity = referred ? entityOf(*referred, rowAt(row)) : nullptr;
   forget(row, key);
   if (id && !entity) {
-    unresolved_[entryOf(row, key)] = id;
-    adapter_.demuxer().waitFor(id, adapter_);
+    const Entry entry = entryOf(row, key);
+    unresolved_[entry] = id;
+    adapter_.demuxer().waitFor(id, adapter_, entry);
   }
   set(row, key, entity);
 }
 
-// Each time from the start: an observer may have changed others.
-void FlowIn::entityArrived(EntityId id) {
+void FlowIn::entityArrived(EntityId id, const Entry& entry) {
+  const StreamAdapter* referred = adapter_.demuxer().adapterOf(id);
+  const auto waiting = unresolved_.find(entry);
+  if (!referred || waiting == unresolved_.end() || waiting->second != id) return;
+  unresolved_.erase(waiting);
   const Ptr<Entity> held = adapter_.entity();
-  while (adapter_.entity()) {
-    const StreamAdapter* referred = adapter_.demuxer().adapterOf(id);
-    const auto waiting =
-        std::ranges::find(unresolved_, id, [](const auto& each) { return each.second; });
-    if (!referred || waiting == unresolved_.end()) return;
-    const auto [row, key] = waiting->first;
-    unresolved_.erase(waiting);
-    Entity* entity = entityOf(*referred, rowAt(row));
-    rowAt(row).withKey(key, [&, at = row](const void* decoded) { set(at, decoded, entity); });
-  }
+  Entity* entity = entityOf(*referred, rowAt(entry.first));
+  rowAt(entry.first).withKey(entry.second, [&](const void* key) { set(entry.first, key, entity); });
+}
+
+void FlowIn::sendNewer() {
+  for (const auto& [row, key] : newer_) adapter_.mark(row, key);
+}
+
+void FlowIn::waitNoMore(const Entry& entry) {
+  const auto waiting = unresolved_.find(entry);
+  if (waiting == unresolved_.end()) return;
+  adapter_.demuxer().waitNoMore(waiting->second, adapter_, entry);
+  unresolved_.erase(waiting);
+}
+
+void FlowIn::waitNoMore(std::size_t firstRow, std::size_t endRow) {
+  const auto first = unresolved_.lower_bound({firstRow, {}});
+  const auto end = unresolved_.lower_bound({endRow, {}});
+  for (auto each = first; each != end; ++each)
+    adapter_.demuxer().waitNoMore(each->second, adapter_, each->first);
+  unresolved_.erase(first, end);
 }
 
 // A child that was created with other arguments is in the way. `bytesFromId` is how much there is
@@ -282,7 +286,7 @@ void FlowIn::overtake(std::size_t row, const void* key) {
   const bool isListed = !(unlisted_ & bit(row));
   if (isListed && unresolved_.empty() && texts_.empty()) return;
   const Entry entry = entryOf(row, key);
-  unresolved_.erase(entry);
+  waitNoMore(entry);
   if (const auto text = texts_.find(entry); text != texts_.end()) text->second.isOvertaken = true;
   if (!isListed) newer_.insert(entry);
 }
@@ -290,7 +294,7 @@ void FlowIn::overtake(std::size_t row, const void* key) {
 inline void FlowIn::forget(std::size_t row, const void* key) {
   if (unresolved_.empty() && texts_.empty() && newer_.empty()) return;
   const Entry entry = entryOf(row, key);
-  unresolved_.erase(entry);
+  waitNoMore(entry);
   texts_.erase(entry);
   newer_.erase(entry);
 }
@@ -306,7 +310,7 @@ bool FlowIn::isOvertaken(std::size_t row, const void* key) {
 
 void FlowIn::listEnds(std::size_t row) {
   unlisted_ &= ~bit(row);
-  eraseRow(newer_, row);
+  newer_.erase(newer_.lower_bound({row, {}}), newer_.lower_bound({row + 1, {}}));
 }
 
 // The lengths are those of the envelope's head, from its start on, and of what lies before the
@@ -369,7 +373,7 @@ void FlowIn::markEntries(std::size_t row) {
     entry->kivMarkedForDeletionIs(true);
     open_ |= bit(row);
   }
-  eraseRow(unresolved_, row);
+  waitNoMore(row, row + 1);
 }
 
 void FlowIn::unmark(std::size_t row, const void* key) {

@@ -33,8 +33,12 @@ class FlowIn {
   }
   /// Whether the peer has yet to list some of the attribute.
   bool awaitsList(std::size_t row) const noexcept { return unlisted_ & bit(row); }
-  /// The peer has announced an entity that a reference waited for.
-  void entityArrived(EntityId id);
+  /// The peer has announced the entity: what has changed here before goes out.
+  void sendNewer();
+  /// The peer has announced an entity for which the reference at `entry` waited.
+  void entityArrived(EntityId id, const Entry& entry);
+  /// No reference of the attribute, or of any, waits any more.
+  void waitNoMore(std::size_t firstRow, std::size_t endRow);
 
  private:
   /// What the record that is being applied changes.
@@ -55,8 +59,6 @@ class FlowIn {
     std::size_t row;
     bool isDeleted;
   };
-  using Entry = std::pair<std::size_t, std::string>;  // attribute and key
-
   const Row& rowAt(std::size_t row) const noexcept { return adapter_.rowAt(row); }
   bool isApplyingSame(std::size_t row, const void* key);
   Place placeOf(AttributeId id) const;
@@ -86,6 +88,7 @@ class FlowIn {
   void answer(std::size_t row);
   void overtake(std::size_t row, const void* key);
   void forget(std::size_t row, const void* key);
+  void waitNoMore(const Entry& entry);
   bool isOvertaken(std::size_t row, const void* key);
   void listEnds(std::size_t row);
 

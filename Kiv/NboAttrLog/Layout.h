@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <span>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "Kiv/AttributeAccess.h"
@@ -36,6 +37,15 @@ struct Row {
       use(nullptr);
   }
 };
+
+/// A deletion is written as the negative of its attribute's identifier.
+constexpr AttributeId positive(AttributeId id) noexcept {
+  const auto bits = static_cast<std::uint32_t>(id);
+  return static_cast<AttributeId>(id < 0 ? 0u - bits : bits);
+}
+
+/// The place of an attribute's row and, in a collection, the key as it is kept.
+using Entry = std::pair<std::size_t, std::string>;
 
 /// The bit of a row in the words that mark some of them.
 constexpr std::uint64_t bit(std::size_t row) noexcept { return std::uint64_t{1} << row; }

@@ -16,6 +16,15 @@ ValidPtr<Child> newChild(AttributeId id, const Arguments&... arguments) {
   return child;
 }
 
+/// Does one step of a destructor: an observer that fails must not keep the others from the next
+/// one.
+template <class Step>
+void doGuarded(const Step& step) noexcept try {
+  step();
+} catch (...) {
+  traceException("deleteChildren");
+}
+
 /// A map of entities that the owner creates, holds and lets go. They are its entries themselves.
 /// `further` reads the constructor arguments that a child has besides its key.
 template <AttributeId id, auto field, auto is, auto del, auto notifyKey, auto... further>
@@ -63,6 +72,11 @@ struct ChildMap {
   static Ptr<Child> remove(Owner& owner, const typename Map::Iterator& iterator) {
     return iterator ? (owner.*del)(iterator->mapKey()) : nullptr;
   }
+  /// Removes each child, whatever the observers of another one do.
+  static void removeAll(Owner& owner) noexcept {
+    for (typename Map::Iterator child(&(owner.*field)); child; ++child)
+      doGuarded([&] { (owner.*del)(child->mapKey()); });
+  }
 
   static constexpr AttributeAccess access = [] {
     AttributeAccess made;
@@ -103,11 +117,14 @@ struct SingleChild {
   using Owner = OwnerOf<field>;
   using Child = std::remove_pointer_t<decltype((std::declval<Owner&>().*field).get())>;
 
+  /// Makes the child that set() stores. It has no parent until then.
+  static ValidPtr<Child> create(const Name& name) { return newChild<Child>(id, name); }
+
   /// The child of this name, created if there is none, in place of any other. That one is let go
   /// only once the new one exists.
   static ValidPtr<Child> set(Owner& owner, const Name& name) {
     if (owner.*field && (owner.*field)->name() == name) return (owner.*field).get();
-    ValidPtr<Child> child = newChild<Child>(id, name);
+    ValidPtr<Child> child = create(name);
     child->parentIs(Ptr<Entity>(&owner));
     if (const Ptr<Child> old = std::exchange(owner.*field, child)) old->parentIs(nullptr);
     notify<handler>(owner);
@@ -121,6 +138,9 @@ struct SingleChild {
     notify<handler>(owner);
     return child;
   }
+  static void removeAll(Owner& owner) noexcept {
+    doGuarded([&] { (owner.*del)(); });
+  }
 
   static constexpr AttributeAccess access = {
       .key = &valueOps<Name>,
@@ -133,21 +153,14 @@ struct SingleChild {
   };
 };
 
-/// The first step of a destructor: lets all children go, through `each`, the deleters of the
-/// owner's child attributes, while the observers still hear of it. An observer may have created a
-/// child again: that goes silently, once nobody is left to hear of it.
-template <class... Delete>
-[[gnu::cold]] void deleteChildren(const Entity& owner, const Delete&... each) noexcept {
-  const auto guarded = [](const auto& deleteAll) {
-    try {
-      deleteAll();
-    } catch (...) {
-      traceException("deleteChildren");
-    }
-  };
-  (guarded(each), ...);
+/// The first step of a destructor: lets all children go, those of each accessor in turn, while the
+/// observers still hear of it. An observer may have created a child again: that goes silently, once
+/// nobody is left to hear of it.
+template <class... Accessors, class Owner>
+[[gnu::cold]] void deleteChildren(Owner& owner) noexcept {
+  (Accessors::removeAll(owner), ...);
   owner.notifieeList()->deleteAll();
-  (guarded(each), ...);
+  (Accessors::removeAll(owner), ...);
 }
 
 }  // namespace Kiv::attribute

@@ -1,26 +1,35 @@
 #pragma once
 
+#include <utility>
+
 #include "Kiv/attribute/notify.h"
 
 namespace Kiv::attribute {
 
 /// An attribute with one value: a number, a text, a value type, an enumeration, or a reference to
-/// an entity that is owned elsewhere.
-template <auto field, auto is, auto handler>
+/// an entity that is owned elsewhere. `replaced` are members of the owner that take over from what
+/// was stored before, ahead of the observers.
+template <auto field, auto is, auto handler, auto... replaced>
 struct Scalar {
   using Owner = OwnerOf<field>;
   using Value = TypeOf<field>;
 
   static void set(Owner& owner, const Value& value) {
     if (owner.*field == value) return;
-    owner.*field = value;
+    if constexpr (sizeof...(replaced) > 0) {
+      const Value previous = std::exchange(owner.*field, value);
+      ((owner.*replaced)(previous), ...);
+    } else {
+      owner.*field = value;
+    }
     notify<handler>(owner);
   }
 
-  /// Adds, wrapping around at the attribute's width, and returns what is stored then.
+  /// Adds, wrapping around at the attribute's width, and returns the sum.
   static Value add(Owner& owner, Value summand) {
-    set(owner, static_cast<Value>(owner.*field + summand));
-    return owner.*field;
+    const auto sum = static_cast<Value>(owner.*field + summand);
+    set(owner, sum);  // an observer may let the owner end
+    return sum;
   }
 
   static constexpr AttributeAccess access = {

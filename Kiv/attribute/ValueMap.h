@@ -35,11 +35,13 @@ struct ValueMap {
   }
 
   static void set(Owner& owner, const Key& key, const Value& value) {
-    if (Entry* entry = (owner.*field)[key]) {
-      if (entry->value == value) return;
-      entry->value = value;
+    Ptr<Entry> entry;  // held until all have heard of it: `key` may be its own
+    if (Entry* known = (owner.*field)[key]) {
+      if (known->value == value) return;
+      known->value = value;
+      entry = known;
     } else {
-      create(owner, key, value);
+      entry = create(owner, key, value);
     }
     changed(owner, key);
   }
@@ -47,9 +49,9 @@ struct ValueMap {
   static Value add(Owner& owner, const Key& key, Value summand) {
     Ptr<Entry> entry = (owner.*field)[key];
     if (!entry) entry = create(owner, key, Value());
-    const Value old = std::exchange(entry->value, static_cast<Value>(entry->value + summand));
-    if (entry->value != old) changed(owner, key);
-    return entry->value;
+    const auto sum = static_cast<Value>(entry->value + summand);
+    if (std::exchange(entry->value, sum) != sum) changed(owner, key);
+    return sum;
   }
 
   static Value remove(Owner& owner, const Key& key) {

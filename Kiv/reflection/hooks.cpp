@@ -9,6 +9,12 @@ using Op = GenericAttributeOp;
 
 namespace {
 
+/// What an attribute holds: an entity itself, but of a value a copy, which is const, since a change
+/// of it would get lost.
+Ptr<GenericIf> held(const KivAttr& attribute, const void* value, bool isConst) {
+  return wrapAttrValue(attribute, value, isConst || !attribute.type->isEntity());
+}
+
 struct Asked {
   const AttributeAccess& access;
   void* object;
@@ -16,7 +22,7 @@ struct Asked {
   const Op& op;
 
   Ptr<GenericIf> stored(const void* key) const {
-    return wrapAttrValue(*op.attribute, access.get(object, key), isConst);
+    return held(*op.attribute, access.get(object, key), isConst);
   }
   void require(bool isSupported) const {
     if (!isSupported) throwOpNotSupportedException(op);
@@ -26,7 +32,7 @@ struct Asked {
     if (access.get) return stored(key);
     require(access.call && !(op.attribute->flags & KivAttr::function));
     const Ptr<GenericIf> computed = access.call(object, op, {});
-    return wrapAttrValue(*op.attribute, valueAddress(computed), isConst);
+    return held(*op.attribute, valueAddress(computed), isConst);
   }
 
   Ptr<GenericIf> set(const void* key, const void* value) const {
@@ -104,13 +110,13 @@ constexpr GenericIteratorVTable walk = {
     .iterObj =
         [](const GenericIf::Iterator& iterator) {
           const Position& at = *positionOf(iterator);
-          return wrapAttrValue(iterator.attribute(), at.collection.valueOf(at.entry.get()),
-                               iterator.isConst());
+          return held(iterator.attribute(), at.collection.valueOf(at.entry.get()),
+                      iterator.isConst());
         },
     .iterKey =
         [](const GenericIf::Iterator& iterator) {
           const Position& at = *positionOf(iterator);
-          return wrapAttrIndex(iterator.attribute(), at.collection.keyOf(at.entry.get()), false);
+          return wrapAttrIndex(iterator.attribute(), at.collection.keyOf(at.entry.get()), true);
         },
     .iterNonnull =
         [](const GenericIf::Iterator& iterator) {

@@ -1,5 +1,7 @@
 #include "generator/emit/attribute.h"
 
+#include <algorithm>
+
 namespace schema {
 
 namespace {
@@ -37,7 +39,9 @@ AttributeCode scalar(const Attribute& attribute, Holes holes) {
   code.members = filled(scalarMembers, holes);
   code.field = filled("{Type} {x}_{initial};", holes);
   code.accessors = filled(
-      "using {x} = Kiv::attribute::Scalar<&{T}::{x}_, &{T}::{x}Is, &NotifieeConst::on{X}>;", holes);
+      "using {x} = Kiv::attribute::Scalar<&{T}::{x}_, &{T}::{x}Is, "
+      "&NotifieeConst::on{X}{handler}>;",
+      holes);
   observe(code, holes);
   return code;
 }
@@ -49,6 +53,7 @@ AttributeCode reference(const Attribute& attribute, Holes holes) {
 
 constexpr std::string_view singleChildMembers = R"(
 Kiv::Ptr<{Type}> {x}() const { return {x}_; }
+Kiv::ValidPtr<{Type}> new{X}(Kiv::Name name) { return Attribute::{x}::create(name); }
 {virtual}Kiv::Ptr<{Type}> {x}Del() { return Attribute::{x}::remove(*this); }
 {virtual}{Created}<{Type}> {x}Is(Kiv::Name name) { return Attribute::{x}::set(*this, name); }
 )";
@@ -192,6 +197,13 @@ std::string initial(const Attribute& attribute, const Type& owner) {
   return isPlain ? "{}" : "";
 }
 
+/// The owner's function that takes what a setter has replaced, if there is one.
+std::string handler(const Attribute& attribute, const Type& owner) {
+  const std::string name = "handle" + raised(attribute.name);
+  const bool isThere = std::ranges::count(owner.attributes, name, &Attribute::name) > 0;
+  return isThere ? ", &" + ownName(owner) + "::" + name : "";
+}
+
 Holes holesOf(const Attribute& attribute, const Type& owner) {
   Holes holes = {
       {"x", attribute.name},
@@ -202,6 +214,7 @@ Holes holesOf(const Attribute& attribute, const Type& owner) {
       {"virtual", owner.hasVirtualMutators ? "virtual " : ""},
       {"Created", owner.hasVirtualMutators ? "Kiv::Ptr" : "Kiv::ValidPtr"},
       {"increment", ""},
+      {"handler", handler(attribute, owner)},
   };
   if (attribute.type) {
     holes["Type"] = cppName(*attribute.type, owner);

@@ -46,9 +46,9 @@ std::string destructor(const Type& type) {
   std::string each;
   for (const Attribute& attribute : type.attributes)
     if (attribute.isChild())
-      each += ", [this] { " + attribute.name + (attribute.key ? "DelAll" : "Del") + "(); }";
+      each += (each.empty() ? "Attribute::" : ", Attribute::") + attribute.name;
   if (each.empty()) return " = default;";
-  return " { Kiv::attribute::deleteChildren(*this" + each + "); }";
+  return " { Kiv::attribute::deleteChildren<" + each + ">(*this); }";
 }
 
 std::string forwards(const Type& type) {

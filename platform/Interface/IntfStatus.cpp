@@ -2,7 +2,8 @@
 
 namespace Interface {
 
-// For the kinds of interfaces that follow their configuration.
+// Called with the configuration that another one has replaced, for the kinds of interfaces that follow
+// theirs.
 void IntfStatus::handleIntfConfig(const Kiv::Ptr<const IntfConfig>&) {}
 
 }  // namespace Interface

@@ -4,9 +4,9 @@
 
 namespace Intf {
 
-// Libraries register while they load, in no certain order.
+// Libraries register while they load, in no certain order, and may ask until the process has ended.
 static std::vector<const IntfDetailsProvider*>& providers() {
-  static std::vector<const IntfDetailsProvider*> all;
+  static auto& all = *new std::vector<const IntfDetailsProvider*>;
   return all;
 }
 

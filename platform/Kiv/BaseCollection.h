@@ -53,9 +53,9 @@ class BaseIteratorConst : public BaseCollection::StrepIterator {
   }
 
   explicit operator bool() const noexcept { return space; }
-  Entry* get() const noexcept { return static_cast<Entry*>(object()); }
-  Entry* operator->() const noexcept { return get(); }
-  Entry& operator*() const noexcept { return *get(); }
+  const Entry* get() const noexcept { return static_cast<const Entry*>(object()); }
+  const Entry* operator->() const noexcept { return get(); }
+  const Entry& operator*() const noexcept { return *get(); }
 
  protected:
   explicit BaseIteratorConst(const BaseRefCollection<PtrInterface>* itsCollection) noexcept

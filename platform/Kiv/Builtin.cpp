@@ -56,5 +56,8 @@ constinit const KivType Builtin<Entity>::_kivType = {
 Ptr<GenericIf> genericIf(const char* text) { return genericIf(String(text)); }
 Ptr<GenericIf> genericIf(Entity* entity) { return root->genericIf(entity, false); }
 Ptr<GenericIf> genericIf(const Entity* entity) { return root->genericIf(entity, true); }
+Ptr<GenericIf> genericIfFromStrRep(const KivType& type, const String& text) {
+  return type.FromStrRep(&type, text, false);
+}
 
 }  // namespace Kiv

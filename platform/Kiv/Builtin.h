@@ -39,6 +39,9 @@ requires(!std::is_pointer_v<T>) Ptr<GenericIf> genericIf(const T& value) {
 Ptr<GenericIf> genericIf(const char* text);
 Ptr<GenericIf> genericIf(Entity* entity);
 Ptr<GenericIf> genericIf(const Entity* entity);
+/// Reads a value from what strRep() has written of one. An attribute's record has the type:
+///     config->set("ttl", {genericIfFromStrRep(*config->type().attribute("ttl")->type, "64")});
+Ptr<GenericIf> genericIfFromStrRep(const KivType& type, const String& text);
 
 /// The value, of exactly this type: a type error otherwise. It lives as long as its holder.
 template <class T>

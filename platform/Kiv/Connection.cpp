@@ -13,7 +13,7 @@ Connection::In::In(std::uint32_t size)
 
 void Connection::In::tooShort(std::uint32_t n) const {
   throwRangeException(
-      format("input: expected %s bytes, found %s", valueToStrep(n), valueToStrep(readableBytes())));
+      format("expected %s bytes, found %s", valueToStrep(n), valueToStrep(readableBytes())));
 }
 
 void Connection::In::readAround(void* to, std::uint32_t n) const noexcept {

@@ -57,6 +57,8 @@ Name Entity::fullName() const {
   return key.empty() ? place : place + "/" + key;
 }
 
+bool Entity::isReadOnly() const noexcept { return notifiees_.haveAny(NotifieeConst::readOnlyBit); }
+
 std::ostream& operator<<(std::ostream& out, const Entity* entity) {
   if (!entity) return out << "null";
   const KivType* type = entity->fwkType();

@@ -34,9 +34,10 @@ Ptr<GenericIf> GenericIf::attributeOp(Op::Code code, std::string_view name,
   if (code == Op::call || (isSet && attribute.flags & KivAttr::child))
     return ask(*this, op, nullptr, const_cast<Arguments*>(&given));
   if (!attribute.type) throwOpNotSupportedException(op);
+  const bool holdsKey = isSet && attribute.keyField;
+  if (holdsKey && given.size() == 2) return attributeOp(code, name, {given.back()});
 
-  const bool hasKey = attribute.keyType && code != Op::count && code != Op::generation &&
-                      !(isSet && attribute.keyField);
+  const bool hasKey = attribute.keyType && code != Op::count && code != Op::generation && !holdsKey;
   const Parameter both[] = {{"key", attribute.keyType}, {"value", attribute.type}};
   const Arguments arguments =
       unwrapArguments(op, std::span(both + !hasKey, both + 1 + isSet), given);

@@ -64,12 +64,14 @@ class GenericIf : public Tracked<GenericIf, PtrInterface> {
   /// Whether it may only be read. What is reached through it is const, too.
   bool isConst() const noexcept { return isConst_; }
 
-  /// In a collection that of a key. An absent one has the default value.
+  /// In a collection that of a key. An absent one has the default value. A value is a copy, and so
+  /// const.
   Ptr<GenericIf> get(std::string_view attribute, const Arguments& key = {}) const {
     return attributeOp(AttributeOp::get, attribute, key);
   }
-  /// Takes the value; in a collection the key and the value, unless the value holds the key. A
-  /// child is created from its constructor's arguments, unless it exists, and returned.
+  /// Takes the value; in a collection the key and the value. The key is ignored, and can be left
+  /// out, where the value holds it. A child is created from its constructor's arguments, unless it
+  /// exists, and returned.
   Ptr<GenericIf> set(std::string_view attribute, const Arguments& arguments) const {
     return attributeOp(AttributeOp::set, attribute, arguments);
   }

@@ -9,9 +9,10 @@
 namespace Kiv {
 
 // Types become known while libraries load, in no certain order, so the registry is made by its
-// first use. It is short, and asked rarely: a search through it will do.
+// first use. It is never destroyed, since objects may end as late as at process exit. It is short,
+// and asked rarely: a search through it will do.
 static std::vector<const KivType*>& registry() {
-  static std::vector<const KivType*> types;
+  static auto& types = *new std::vector<const KivType*>;
   return types;
 }
 

@@ -59,6 +59,12 @@ void NotifieeList::deleteMember(NotifieeConst* notifiee) noexcept {
   }
 }
 
+bool NotifieeList::haveAny(NotifieeConst::Kiv_BitSet bits) const noexcept {
+  return members_ && std::ranges::any_of(*members_, [&](const NotifieeConst* member) {
+           return (member->notificationFlags() & bits) != 0;
+         });
+}
+
 void NotifieeList::deleteAll() noexcept {
   for (; newestVisit_; newestVisit_ = newestVisit_->older) {
     newestVisit_->next = newestVisit_->end = 0;

@@ -13,8 +13,11 @@ namespace Kiv {
 /// the notifier's list and is called for each change.
 class PtrInterface::NotifieeConst : public PtrInterface {
  public:
+  NotifieeConst(const NotifieeConst&) = delete;
+
   using Kiv_BitSet = std::uint32_t;
   // Bits of the flag word. An attribute-log adapter, a notifiee too, has more of them.
+  static constexpr Kiv_BitSet readOnlyBit = 0x4;
   static constexpr Kiv_BitSet activeBit = 0x10;
   static constexpr Kiv_BitSet markedForDeletionBit = 0x20;
   static constexpr Kiv_BitSet wasRegisteredBit = 0x80000;
@@ -48,6 +51,7 @@ class PtrInterface::NotifieeConst : public PtrInterface {
   void isActiveIs(bool on) noexcept { bitIs(activeBit, on); }
   void isMarkedForDeletionIs(bool on) noexcept { bitIs(markedForDeletionBit, on); }
   void isInInitIs(bool on) noexcept { bitIs(inInitBit, on); }
+  void isReadOnlyIs(bool on) noexcept { bitIs(readOnlyBit, on); }
 
  protected:
   explicit NotifieeConst(bool isVisitedFirst = false) noexcept : isVisitedFirst_(isVisitedFirst) {
@@ -75,6 +79,8 @@ class NotifieeList {
   ~NotifieeList() { deleteAll(); }
 
   bool empty() const noexcept { return !members_; }
+  /// Whether a member has one of these bits in its flag word.
+  bool haveAny(PtrInterface::NotifieeConst::Kiv_BitSet bits) const noexcept;
   void newMember(PtrInterface::NotifieeConst* notifiee);
   void deleteMember(PtrInterface::NotifieeConst* notifiee) noexcept;
   void deleteAll() noexcept;

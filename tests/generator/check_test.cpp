@@ -9,8 +9,9 @@
 namespace schema {
 namespace {
 
-/// What is wrong with a schema file called "a" that knows two types of other libraries.
-std::string errorsOf(const std::string& text) {
+/// What is wrong with a schema file called "a" that knows two types of other libraries. It is
+/// compared with what is released, if anything.
+std::string errorsOf(const std::string& text, std::string_view released = {}) {
   Schema schema;
   Errors errors;
   parse("imported",
@@ -19,6 +20,7 @@ std::string errorsOf(const std::string& text) {
         schema, errors);
   parse("a", text, schema, errors);
   check(schema, errors);
+  if (!released.empty()) checkReleased(schema, "released", released, errors);
   return errors.text();
 }
 
@@ -26,13 +28,16 @@ struct Mistake {
   const char* name;
   std::string schema;
   std::string errors;
+  std::string_view released = {};
 };
 
 void PrintTo(const Mistake& mistake, std::ostream* out) { *out << mistake.name; }
 
 class MistakeTest : public testing::TestWithParam<Mistake> {};
 
-TEST_P(MistakeTest, isReported) { EXPECT_EQ(errorsOf(GetParam().schema), GetParam().errors); }
+TEST_P(MistakeTest, isReported) {
+  EXPECT_EQ(errorsOf(GetParam().schema, GetParam().released), GetParam().errors);
+}
 
 std::string mistakeName(const testing::TestParamInfo<Mistake>& info) { return info.param.name; }
 
@@ -241,6 +246,63 @@ const Mistake mistakes[] = {
      "a:5:8: error: an entity that is created can't take 'r': say '(r = null)' behind its base\n"
      "a:5:15: error: 'N::B' has no argument 'x'\n"
      "a:10:14: error: 'N::E' isn't created from its key and one argument at most\n"},
+
+    {"releasedAttributes",
+     "entity N::A\n"
+     "  moved U8\n"
+     "  stays map Net::Address -> U8\n"
+     "  wider U32\n"
+     "  unnamed U8\n"  // its number will be another one
+     "entity N::B\n"
+     "  further argument U8\n",
+     "a:2:3: error: this would be 'N::A moved 258 0xb80003ff U8', but other processes rely on the "
+     "released one: leave that as it is, and add another attribute at the end\n"
+     "released:5:1: note: 'N::A moved 261 0xb80003ff U8'\n"
+     "a:4:3: error: this would be 'N::A wider 260 0xb80003ff U32', but other processes rely on the "
+     "released one: leave that as it is, and add another attribute at the end\n"
+     "released:4:1: note: 'N::A wider 260 0xb80003ff U16'\n"
+     "a:6:8: error: this would be 'N::B 0x0082ffff Kiv::Entity (name Kiv::Name, further U8)', but "
+     "other processes rely on the released one: leave that as it is, and add another type\n"
+     "released:6:1: note: 'N::B 0x0082ffff Kiv::Entity (name Kiv::Name)'\n"
+     "released:2:1: error: 'N::A gone' is in no schema, but other processes rely on it: put it "
+     "back, even if nobody here needs it\n",
+     "N::A 0x0082ffff Kiv::Entity (name Kiv::Name)\n"
+     "N::A gone 258 0xb80003ff U8\n"
+     "N::A stays 259 0xb80103ff U8 Net::Address\n"
+     "N::A wider 260 0xb80003ff U16\n"
+     "N::A moved 261 0xb80003ff U8\n"
+     "N::B 0x0082ffff Kiv::Entity (name Kiv::Name)\n"},
+
+    {"releasedFields",
+     "value N::V\n"
+     "  x U8\n"
+     "  y U8\n"
+     "  hash derived U32\n"
+     "value N::W\n"
+     "  x U16\n",
+     "a:3:3: error: 'N::V' is released, and other processes read it field by field: leave it as it "
+     "is, and add another type\n"
+     "a:6:3: error: this would be 'N::W x 2 0x580002ff U16', but other processes rely on the "
+     "released one: leave that as it is, and add another type\n"
+     "released:4:1: note: 'N::W x 2 0x580002ff U8'\n",
+     "N::V 0x0081ffff\n"
+     "N::V x 2 0x580002ff U8\n"
+     "N::W 0x0081ffff\n"
+     "N::W x 2 0x580002ff U8\n"},
+
+    {"unreleased",
+     "entity N::A\n"
+     "  stays U8\n"
+     "  fresh U8\n"
+     "value N::V\n"
+     "  x U8\n",
+     "a:3:3: error: this is new: add to released\n"
+     "N::A fresh 259 0xb80003ff U8\n"
+     "a:4:7: error: this is new: add to released\n"
+     "N::V 0x0081ffff\n"
+     "N::V x 2 0x580002ff U8\n",
+     "N::A 0x0082ffff Kiv::Entity (name Kiv::Name)\n"
+     "N::A stays 258 0xb80003ff U8\n"},
 };
 
 INSTANTIATE_TEST_SUITE_P(, MistakeTest, testing::ValuesIn(mistakes), mistakeName);
@@ -253,30 +315,6 @@ TEST(RoomTest, endsWithTheNumbersAndTheDirtyBits) {
   EXPECT_EQ(errorsOf(schema.str()),
             "a:33:3: error: no dirty bit is left for this attribute\n"
             "a:128:3: error: a type has room for 126 attributes\n");
-}
-
-TEST(ReleasedTest, numbersStay) {
-  Schema schema;
-  Errors errors;
-  parse("a",
-        "entity N::A\n"
-        "  moved U8\n"
-        "  stays bool\n"
-        "  fresh U8\n",
-        schema, errors);
-  check(schema, errors);
-  checkReleased(schema, "released",
-                "N::A 0x0082ffff\n"
-                "N::A gone 258 0xb80003ff\n"
-                "N::A stays 259 0xb80003ff\n"
-                "N::A moved 260 0xb80003ff\n",
-                errors);
-  EXPECT_EQ(errors.text(),
-            "a:2:3: error: this would be 'N::A moved 258 0xb80003ff', but other processes rely on "
-            "the released one\n"
-            "released:4:1: note: 'N::A moved 260 0xb80003ff'\n"
-            "a:4:3: error: this is new: add the line 'N::A fresh 260 0xb80003ff' to released\n"
-            "released:2:1: error: 'N::A gone' is in no schema, but other processes rely on it\n");
 }
 
 }  // namespace

@@ -32,7 +32,7 @@ inline void receiveAnything(const std::uint8_t* bytes, std::size_t size) {
   const Ptr<Host> host = hostFactory("a");
   host->cardIs(Corvel::IntfId("Et"), "x");
   OfferedRoots offered(mounting.loop);
-  offered.rootIs("a", host);
+  offered.rootIs("a", host, writable);
   SocketPair sockets;
   offered.connectionIs(sockets.ends[1]);
   const Ptr<Out> out = Ptr<Out>::adopt(new Out);

@@ -100,13 +100,9 @@ class Relay {
       : loop_(loop),
         offered_(offered),
         bytesPerTurn_(bytesPerTurn),
-        listening_(Kiv::NboAttrLog::listenAt(path_)),
-        watch_(loop, listening_, [this](Pelto::Watch::Ready) { accept(); }) {
+        listening_(path_),
+        watch_(loop, listening_.socket(), [this](Pelto::Watch::Ready) { accept(); }) {
     watch_.wantedIs({.toRead = true});
-  }
-  ~Relay() {
-    watch_.wantedIs({});
-    ::close(listening_);
   }
 
   const Path& path() const { return path_; }
@@ -162,7 +158,7 @@ class Relay {
   };
 
   void accept() {
-    const int peer = Kiv::NboAttrLog::acceptFrom(listening_);
+    const int peer = listening_.accept();
     SocketPair owner;
     const int little = 1;  // the kernel makes it a few kilobytes
     for (const int socket : {peer, owner.ends[0], owner.ends[1]})
@@ -175,7 +171,7 @@ class Relay {
   OfferedRoots& offered_;
   const std::size_t bytesPerTurn_;
   const Path path_;
-  const int listening_;
+  const Kiv::NboAttrLog::Listening listening_;
   Pelto::Watch watch_;
   std::list<Link> links_;
 };

@@ -114,7 +114,7 @@ TEST_P(RandomTrees, takeChangesFromBothEnds) {
   OfferedRoots offered(loop, bufferSize);
   const Ptr<Host> host = hostFactory("a");
   Relay relay(loop, offered, 1 + below(5000));
-  offered.rootIs("host", host);
+  offered.rootIs("host", host, writable);
   MountedRoots mounted(loop, relay.path(), bufferSize);
   const auto& root = mounted.mount("host", writable);
   ASSERT_TRUE(becomes(loop, [&] { return root.state == State::inStep; }));

@@ -24,7 +24,7 @@ const Refused refused[] = {
     {"one that doesn't travel", 130, [](auto&) {}, "no records of attribute 130"},
     {"the deletion of a single value", -changes, [](auto&) {}, "no records of attribute -259"},
     {"the least attribute", INT32_MIN, [](auto&) {}, "no records of attribute -2147483648"},
-    {"no value", changes, [](auto&) {}, "expected 8 bytes, found 0"},
+    {"no value", changes, [](auto&) {}, "a: changes: expected 8 bytes, found 0"},
     {"a part of a value", changes, [](auto& to) { to << 1u; }, "expected 8 bytes, found 4"},
     {"more than a value", changes, [](auto& to) { to << std::uint64_t{1} << true; },
      "found 1 bytes"},
@@ -72,23 +72,39 @@ const Refused refused[] = {
      "behind the record"},
 };
 
-TEST_F(Received, badRecordsChangeNothing) {
-  record(vniOfVlan, [](auto& to) { to << std::uint16_t{5} << 500u; });
-  std::uint64_t count = 0;
+TEST(ReceivedBadRecord, changesNothing) {
   for (const Refused& each : refused) {
     SCOPED_TRACE(each.what);
-    reports.text.clear();
-    const String before = dump(*host);
-    record(each.attribute, each.payload);
-    EXPECT_THAT(reports.text, HasSubstr(each.error));
-    EXPECT_EQ(dump(*host), before);
-    record(changes, [&](auto& to) { to << ++count; });
-    EXPECT_EQ(host->changes(), count);
+    Mounting mounting;
+    mounting.record(vniOfVlan, [](auto& to) { to << std::uint16_t{5} << 500u; });
+    const String before = dump(*mounting.host);
+    mounting.record(each.attribute, each.payload);
+    EXPECT_THAT(mounting.reports.text, HasSubstr(": a record was refused: a: "));
+    EXPECT_THAT(mounting.reports.text, HasSubstr(each.error));
+    EXPECT_EQ(dump(*mounting.host), before);
+    mounting.record(changes, [&](auto& to) { to << std::uint64_t{1}; });
+    EXPECT_EQ(mounting.host->changes(), 1u);
   }
 }
 
+// A peer that sends nonsense without end doesn't fill the trace.
+TEST_F(Received, manyErrorsAreCounted) {
+  for (int i = 0; i < 50; ++i) record(changes, [](auto&) {});
+  EXPECT_EQ(std::ranges::count(reports.text, '\n'), 5);
+  EXPECT_THAT(reports.text, HasSubstr("a record was refused: a: changes: expected 8 bytes"));
+  EXPECT_TRUE(becomes(loop, [&] {
+    return reports.text.find("errors that were left out: 45") != std::string::npos;
+  }));
+}
+
+// Silently, if the entity has just gone here.
 TEST_F(Received, aRecordOfAnUnknownEntityIsPassedOver) {
+  record(card, [](auto& to) { to << IntfId("Ethernet1") << "x" << EntityId{6}; });
+  record(-card, [](auto& to) { to << IntfId("Ethernet1"); });
+  record(6, voltage, [](auto& to) { to << std::uint16_t{1}; });
+  EXPECT_EQ(reports.text, "");
   record(1000, changes, [](auto& to) { to << std::uint64_t{1}; });
+  EXPECT_THAT(reports.text, HasSubstr("there is no entity 1000 for a record of attribute 259"));
   record(changes, [](auto& to) { to << std::uint64_t{2}; });
   EXPECT_EQ(host->changes(), 2u);
 }
@@ -405,7 +421,7 @@ TEST(ReceivedFromBothEnds, listsDontMix) {
   using Kiv::NboAttrLog::Transaction;
   Mounting mounting(createHost, 2, writable);
   OfferedRoots offered(mounting.loop);
-  offered.rootIs("a", mounting.host);
+  offered.rootIs("a", mounting.host, writable);
   SocketPair sockets;
   offered.connectionIs(sockets.ends[1]);
   const Ptr<Out> out = Ptr<Out>::adopt(new Out);

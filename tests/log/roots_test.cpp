@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <malloc.h>
 #include <sys/resource.h>
+#include <sys/wait.h>
 
 #include <algorithm>
 #include <fstream>
@@ -165,7 +166,12 @@ TEST_F(Roots, areOfferedAtAPathThatIsFree) {
   std::ofstream(other.characters()) << "text";
   EXPECT_THROW(OfferedRoots(loop, other), std::system_error);
   EXPECT_EQ(::unlink(other.characters()), 0);
-  ::close(Kiv::NboAttrLog::listenAt(other));
+  if (::fork() == 0) {
+    const Kiv::NboAttrLog::Listening listening(other);
+    ::_exit(0);
+  }
+  ::wait(nullptr);
+  EXPECT_EQ(::access(other.characters(), F_OK), 0);
   EXPECT_NO_THROW(OfferedRoots(loop, other));
 }
 
@@ -243,7 +249,7 @@ TEST_F(Roots, mountedReadOnlyCantBeChanged) {
 }
 
 TEST_F(Roots, mountedWritableChangeForAll) {
-  offered->rootIs("host", host);
+  offered->rootIs("host", host, writable);
   const auto& root = mounted.mount("host", writable);
   MountedRoots others(loop, path);
   const auto& other = others.mount("host", readOnly);
@@ -281,7 +287,7 @@ TEST_F(Roots, letObserversAnswerToArrivals) {
     }
     void onUptime() override { notifier()->uptimeIs(3); }
   };
-  offered->rootIs("host", host);
+  offered->rootIs("host", host, writable);
   const auto& root = mounted.mount("host", writable);
   settle(loop);
   const auto observer = observe<Observer>(as<Host>(root));
@@ -305,7 +311,7 @@ TEST_F(Roots, letObserversAnswerToArrivals) {
 // Also a part of a tree, beside the whole.
 TEST_F(Roots, canBeMountedMoreThanOnce) {
   offered->rootIs("log", Ptr<Log>(host->log()));
-  offered->rootIs("host", host);
+  offered->rootIs("host", host, writable);
   const auto& log = mounted.mount("log", readOnly);
   const auto& root = mounted.mount("host", readOnly);
   const auto& again = mounted.mount("host", writable);

@@ -30,7 +30,7 @@ Object parsedSampleOf(const KivType& type) {
   for (const char* text :
        {"7", "True", "'10.0.0.7'", "'10.0.0.7/8'", "'02:00:00:00:00:07'", "'Ethernet7'", "'x'"}) {
     try {
-      return type.FromStrRep(&type, text, false);
+      return Kiv::genericIfFromStrRep(type, text);
     } catch (const Kiv::RangeException&) {
     }
   }

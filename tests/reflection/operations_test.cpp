@@ -80,8 +80,9 @@ TEST(ReflectionTest, Collections) {
            "Test::Part Value('Test::Part', ** {'place': Value('Test::Place', ** {'row': 1, "
            "'column': 2}), 'colour': 'green', 'shape': 'round', 'label': '', 'weight': 0, "
            "'address': None, 'isSpare': False})"},
-          {"set part place part",
-           "set of Test::Host.part: expected the arguments (value Test::Part), found 2"},
+          {"set part none part", "None"},  // whatever else is given
+          {"set part part part part",
+           "set of Test::Host.part: expected the arguments (value Test::Part), found 3"},
           // There is no entry without an entity.
           {"set journal a journal", "None"},
           {"get journal a", "Test::Log 'j'"},
@@ -241,6 +242,28 @@ TEST(ReflectionTest, KeepsConst) {
                          {"call sum 1 2", "U32 3"}});
   expectAnswers(handle->get("log"),
                 {{"set line 1 x", "set of Test::Log.line: the object is const"}});
+}
+
+// What it answers is a copy.
+TEST(ReflectionTest, LetsNobodyChangeAValueInVain) {
+  const Ptr<GenericIf> host = newHost();
+  host->set("part", {genericIf(Part({1, 2}, Colour::green))});
+  for (const Ptr<GenericIf>& part :
+       {host->get("part", {genericIf(Place(1, 2))}), GenericIf::Iterator(host, "part").value()})
+    expectAnswers(part,
+                  {{"set weight 2", "set of Test::Part.weight: the object is const"},
+                   {"call isBeside part", "bool True"}},
+                  named());
+}
+
+TEST(ReflectionTest, ReadsWhatItHasWritten) {
+  for (const Ptr<GenericIf>& value :
+       {genericIf(true), genericIf("it's"), genericIf(0.1), genericIf(Colour::green),
+        genericIf(Place(1, 2)), genericIf(Corvel::IpAddr("10.0.0.1"))})
+    EXPECT_TRUE(value->equals(*genericIfFromStrRep(value->type(), value->strRep())))
+        << value->strRep();
+  EXPECT_EQ(answerOf([] { return genericIfFromStrRep(Kiv::kivTypeOf<bool>(), "Trueish"); }),
+            "expected the end of the text, found \"ish\"");
 }
 
 TEST(ReflectionTest, CreatesByName) {

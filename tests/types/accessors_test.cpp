@@ -51,6 +51,16 @@ TEST(Accessors, OfAScalar) {
   });
 }
 
+// A value that was changed without its accessor would tell nobody.
+template <class Owner>
+concept LetsValuesSlip = requires(Owner& owner) {
+  owner.vniOfVlan()[10]->value = 5;
+}
+|| requires(typename Owner::EntriesOfVniOfVlan::Iterator at) { at->value = 5; }
+|| requires(Owner& owner) { owner.rank()[a]->value = true; }
+|| requires(typename Owner::EntriesOfRank::Iterator at) { at->value = true; };
+static_assert(!LetsValuesSlip<Host>);
+
 TEST(Accessors, OfAMap) {
   expectNotifications({
       {[](Host& host) { host.vniOfVlanIs(10, 5000); }, "vniOfVlan 10 = 5000"},
@@ -136,6 +146,10 @@ TEST(Accessors, OfChildren) {
 TEST(Accessors, OfASingleChild) {
   expectNotifications({
       {[](Host& host) { EXPECT_EQ(host.logIs("").get(), host.log().get()); }},
+      {[](Host& host) {
+        EXPECT_EQ(host.newLog("l")->parent(), nullptr);  // which may end before it
+        EXPECT_EQ(host.log()->name(), "");
+      }},
       {[](Host& host) {
          const Ptr<Log> old = host.log();
          EXPECT_NE(host.logIs("l").get(), old.get());

@@ -70,16 +70,37 @@ TEST(Entity, HasOneCountOfItsEntriesInTheProcess) {
 
 TEST(Entity, MayLoseAnEntryToTheObserverThatHearsOfIt) {
   struct Remover : Host::Notifiee {
-    void onHits(const Place& place) override { notifier()->hitsDel(place); }
+    void onHits(const Place& place) override {
+      notifier()->hitsDel(place);
+      EXPECT_EQ(Host::KivHits::kivAllocTrackTypeInfo_.load()->objects(), 1);  // `place` is its key
+    }
     void onCard(Corvel::IntfId slot) override { notifier()->cardDel(slot); }
   };
   const Ptr<Host> host = hostFactory("h");
   const auto remover = observed<Remover>(host);
   EXPECT_EQ(host->hitsInc(Place(1, 2), 5), 5u);
   EXPECT_EQ(host->hits().count(), 0u);
+  host->newHits(Place(1, 2), 5);
+  host->hitsIs(host->hits()[Place(1, 2)]->key, 6);
+  EXPECT_EQ(host->hits().count(), 0u);
   const Ptr<Card> card = host->cardIs(IntfId("Ethernet1"), "x");
   EXPECT_EQ(card->parent(), nullptr);
   EXPECT_EQ(card->references(), 1u);
+}
+
+TEST(Entity, MayEndWithTheObserverThatHearsOfIt) {
+  struct Dropper : Host::Notifiee {
+    void onChanges() override { host = nullptr; }
+    Ptr<Host> host;
+  };
+  const auto dropper = allocate<Dropper>();
+  static_assert(!std::is_copy_constructible_v<Dropper>);  // it would give back its notifier's count
+  dropper->host = hostFactory("h");
+  dropper->notifierIs(dropper->host);
+  dropper->isRegisteredNotifieeIs(true);
+  dropper->isWeakReferenceIs(true);
+  EXPECT_EQ(dropper->host->changesInc(3), 3u);
+  EXPECT_EQ(dropper->notifier(), nullptr);
 }
 
 TEST(Entity, KeepsAChangeWhoseObserverFails) {
@@ -92,16 +113,27 @@ TEST(Entity, KeepsAChangeWhoseObserverFails) {
   EXPECT_EQ(host->changes(), 3u);
 }
 
-// Whoever drops the last handle can't catch anything.
+// Whoever drops the last handle can't catch anything, and the other observers hear of every child.
 TEST(Entity, EndsThoughAnObserverFails) {
-  struct Failing : Log::Notifiee {
+  struct Failing : Host::Notifiee {
     void onZeroReferences() override { throw std::runtime_error("no"); }
+    void onCard(IntfId) override { throw std::runtime_error("no"); }
   };
-  const Ptr<Host> host = hostFactory("h");
-  const auto failing = observed<Failing>(host->log());
+  struct Counter : Host::Notifiee {
+    void onCard(IntfId) override { ++cardsGone; }
+    void onLog() override { ++logsGone; }
+    int cardsGone = 0, logsGone = 0;
+  };
+  Ptr<Host> host = hostFactory("h");
+  for (const char* slot : {"Ethernet1", "Ethernet2", "Ethernet3"}) host->cardIs(IntfId(slot), "x");
+  const auto failing = observed<Failing>(host);
+  const auto counter = observed<Counter>(host);
   failing->isWeakReferenceIs(true);
-  host->logDel();
+  counter->isWeakReferenceIs(true);
+  host = nullptr;
   EXPECT_EQ(failing->notifier(), nullptr);
+  EXPECT_EQ(counter->cardsGone, 3);
+  EXPECT_EQ(counter->logsGone, 1);
 }
 
 // Its observer creates a child again while the parent ends, and keeps it.

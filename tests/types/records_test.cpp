@@ -7,8 +7,8 @@
 #include "generator/records.h"
 #include "tests/generator/schemas.h"
 
-// What the library registers when it is loaded, against the schemas. Their numbers are compared
-// with the released ones when the library is built.
+// What the library registers when it is loaded, against the schemas. They are compared with
+// what is released when the library is built.
 namespace {
 
 using Kiv::KivArgument;
@@ -33,8 +33,8 @@ std::ostream& hexadecimal(std::ostream& out) {
 void write(std::ostream& out, const KivType& type) {
   hexadecimal(out << type.name) << type.kind << std::dec;
   const bool isEnumeration = type.kind == 0x0011ffff;
-  if (type.base) out << ' ' << type.base->name;
-  out << ' ' << type.attributeCount << list(type.constructorArguments) << '\n';
+  if (type.base) out << ' ' << type.base->name << list(type.constructorArguments);
+  out << '\n';
   for (const KivAttr& attribute : std::span(type.attributes, type.attributeCount)) {
     EXPECT_EQ(attribute.owner, &type);
     out << type.name << ' ' << attribute.name << ' ' << attribute.id;

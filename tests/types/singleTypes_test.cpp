@@ -7,6 +7,7 @@
 #include "Vxlan/MacVlanPair.h"
 #include "Vxlan/VarpCounter.h"
 #include "Vxlan/VtepPrefix.h"
+#include "Vxlan/VtiConfig.h"
 #include "Vxlan/VtiStatus.h"
 #include "Vxlan/VxlanCounter.h"
 
@@ -78,6 +79,21 @@ TEST(MlagStatus, CanShareEveryVlan) {
   EXPECT_EQ(counter->count, 4094);
   status->resetSharedDynVlans();
   EXPECT_EQ(counter->count, 4094);
+}
+
+TEST(VtiStatus, IsToldWhichConfigurationAnotherOneReplaces) {
+  struct Following : VtiStatus {
+    using VtiStatus::VtiStatus;
+    void handleIntfConfig(const Ptr<const Interface::IntfConfig>& previous) override {
+      replaced.push_back(previous);
+      EXPECT_NE(intfConfig(), previous);
+    }
+    std::vector<Ptr<const Interface::IntfConfig>> replaced;
+  };
+  const Ptr<VtiConfig> config = vtiConfigFactory(IntfId("Vxlan1"));
+  const auto status = Kiv::allocate<Following>(IntfId("Vxlan1"), 1u);
+  for (const Ptr<VtiConfig>& each : {config, config, Ptr<VtiConfig>()}) status->intfConfigIs(each);
+  EXPECT_EQ(status->replaced, (std::vector<Ptr<const Interface::IntfConfig>>{nullptr, config}));
 }
 
 TEST(IntfDetails, OfATunnelInterface) {

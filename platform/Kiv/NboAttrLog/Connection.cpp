@@ -1,5 +1,6 @@
 #include "Kiv/NboAttrLog/Connection.h"
 
+#include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -76,12 +77,29 @@ void Connection::onReady(Pelto::Watch::Ready ready) {
     send();
   }
   if (!ready.toRead) return;
-  if (!isReading_) return receive();
+  if (!isReading_) return void(receive());
   isPaused_ = true;
   wantedIs();
 }
 
-void Connection::receive() {
+bool Connection::isLost() const noexcept {
+  pollfd socket{socket_, POLLRDHUP, 0};
+  return !isReading_ && ::poll(&socket, 1, 0) > 0;
+}
+
+void Connection::finish() {
+  while (receive()) {
+  }
+}
+
+/// Returns false, perhaps after the end of this.
+bool Connection::end(const char* reason) {
+  user_.onEnd(reason);
+  return false;
+}
+
+/// Returns whether the connection goes on.
+bool Connection::receive() {
   if (in_->readableBytes() == 0) {  // from the start of the ring on, records lie in one piece
     in_->positionIs(0);
     in_->readLimitIs(0);
@@ -90,22 +108,22 @@ void Connection::receive() {
   try {
     to = in_->space();
   } catch (const std::bad_alloc&) {
-    return user_.onEnd("no memory for a record of this length");
+    return end("no memory for a record of this length");
   }
   const ssize_t arrived = ::recv(socket_, to.data(), to.size(), MSG_DONTWAIT);
-  if (arrived < 0 && (errno == EAGAIN || errno == EINTR)) return;
-  if (arrived == 0 || (arrived < 0 && errno == ECONNRESET)) return user_.onEnd("");
-  if (arrived < 0) return user_.onEnd(std::strerror(errno));
+  if (arrived < 0 && (errno == EAGAIN || errno == EINTR)) return true;
+  if (arrived == 0 || (arrived < 0 && errno == ECONNRESET)) return end("");
+  if (arrived < 0) return end(std::strerror(errno));
   in_->arrivedIs(static_cast<std::uint32_t>(arrived));
-  readRecords();
+  return readRecords();
 }
 
-void Connection::readRecords() {
+bool Connection::readRecords() {
   while (in_->readableBytes() >= MsgHeader::size) {
     const std::uint32_t start = in_->position();
     const MsgHeader header = MsgHeader::read(in_->next<std::array<char, MsgHeader::size>>().data());
     if (header.sequence != nextSequence_ || header.payloadSize > MsgHeader::greatestPayload)
-      return user_.onEnd("its records have lost their order");
+      return end("its records have lost their order, or one is too long");
     if (in_->readableBytes() < header.payloadSize) {
       in_->positionIs(start);
       break;
@@ -121,6 +139,7 @@ void Connection::readRecords() {
     in_->positionIs(end);
   }
   if (std::exchange(isPaused_, false)) wantedIs();
+  return true;
 }
 
 }  // namespace Kiv::NboAttrLog

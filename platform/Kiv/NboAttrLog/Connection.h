@@ -48,14 +48,19 @@ class Connection {
   String peerName() const;
   /// Lets the connection end soon, through onEnd().
   void breakOff() noexcept;
+  /// Whether the peer has ended it and some of what it has sent may not be read yet.
+  bool isLost() const noexcept;
+  /// Reads all that is left of a lost connection, up to onEnd().
+  void finish();
 
  private:
   bool hasMadeRoom();
   void send();
   void sendBytes();
   void onReady(Pelto::Watch::Ready ready);
-  void receive();
-  void readRecords();
+  bool receive();
+  bool readRecords();
+  bool end(const char* reason);
   void wantedIs();
 
   const int socket_;

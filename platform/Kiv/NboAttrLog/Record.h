@@ -14,7 +14,8 @@ using EntityId = std::uint64_t;
 /// What stands before the payload of every record.
 struct MsgHeader {
   static constexpr std::uint32_t size = 16;
-  static constexpr std::uint32_t greatestPayload = 0x7fffffff - size;
+  /// Far more than any value takes. Long texts travel in pieces.
+  static constexpr std::uint32_t greatestPayload = 1 << 24;
 
   static constexpr EntityId greatestEntity = (EntityId{1} << 48) - 1;
 
@@ -57,7 +58,7 @@ class OutRecord {
   void end() {
     const std::size_t size = out_.unsent().size() - start_ - MsgHeader::size;
     if (size > MsgHeader::greatestPayload)
-      throwRangeException("attribute log: a record of 2 gigabytes");
+      throwRangeException("attribute log: a record of more than 16 megabytes");
     const auto payloadSize = networkOrder(static_cast<std::uint32_t>(size));
     out_.overwrite(start_, &payloadSize, sizeof payloadSize);
     out_.sequenceInc();

@@ -1,5 +1,7 @@
 #include "Kiv/NboAttrLog/socket.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
@@ -39,37 +41,71 @@ int newSocket(const String& path, const Use& use) {
   return -1;
 }
 
+/// The file at a path, or 0 if that is no socket.
+ino_t socketAt(const String& path) {
+  struct stat file;
+  return ::lstat(path.characters(), &file) == 0 && S_ISSOCK(file.st_mode) ? file.st_ino : 0;
+}
+
 /// Whether a socket's path is that of a process which has ended. Any other error than that the
 /// connection is refused may pass, and other files refuse one too. Leaves errno alone.
 bool isLeftBehind(const String& path) {
   const int error = errno;
   const int listening = connectTo(path);
   if (listening >= 0) ::close(listening);
-  struct stat file;
-  const bool isIt = listening < 0 && errno == ECONNREFUSED &&
-                    ::lstat(path.characters(), &file) == 0 && S_ISSOCK(file.st_mode);
+  const bool isIt = listening < 0 && errno == ECONNREFUSED && socketAt(path);
   errno = error;
   return isIt;
 }
 
+/// While it exists, no other process of this library begins or ends to listen in the path's folder.
+/// Who holds the folder's lock for long isn't one, and is passed over.
+class FolderLock {
+ public:
+  explicit FolderLock(const String& path) {
+    const std::size_t slash = path.view().rfind('/');
+    const std::string folder(slash == path.view().npos ? "." : path.view().substr(0, slash + 1));
+    folder_ = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    for (int tries = 0; tries < 100 && ::flock(folder_, LOCK_EX | LOCK_NB) != 0; ++tries) {
+      if (errno != EWOULDBLOCK) return;
+      ::usleep(10'000);
+    }
+  }
+  FolderLock(const FolderLock&) = delete;
+  ~FolderLock() {
+    if (folder_ >= 0) ::close(folder_);
+  }
+
+ private:
+  int folder_;
+};
+
 }  // namespace
 
-int listenAt(const String& path) {
+Listening::Listening(const String& path) : path_(path) {
+  const FolderLock lock(path);
   const auto bindAndListen = [](int socket, const sockaddr* address, socklen_t size) {
     const int result = ::bind(socket, address, size);
     return result == 0 ? ::listen(socket, SOMAXCONN) : result;
   };
-  int socket = newSocket(path, bindAndListen);
-  if (socket < 0 && errno == EADDRINUSE && isLeftBehind(path)) {
+  socket_ = newSocket(path, bindAndListen);
+  if (socket_ < 0 && errno == EADDRINUSE && isLeftBehind(path)) {
     ::unlink(path.characters());
-    socket = newSocket(path, bindAndListen);
+    socket_ = newSocket(path, bindAndListen);
   }
-  if (socket < 0) fail("listen at", path);
-  return socket;
+  if (socket_ < 0) fail("listen at", path);
+  file_ = socketAt(path);
 }
 
-int acceptFrom(int listening) noexcept {
-  return ::accept4(listening, nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK);
+// Removed first: behind close() the path might be a successor's.
+Listening::~Listening() {
+  const FolderLock lock(path_);
+  if (file_ && socketAt(path_) == file_) ::unlink(path_.characters());
+  ::close(socket_);
+}
+
+int Listening::accept() const noexcept {
+  return ::accept4(socket_, nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK);
 }
 
 int connectTo(const String& path) { return newSocket(path, ::connect); }

@@ -1,15 +1,31 @@
 #pragma once
 
+#include <sys/types.h>
+
 #include "Kiv/String.h"
 
 // Local sockets by their path. A path that is no valid one raises a system error.
 namespace Kiv::NboAttrLog {
 
-/// A socket that listens. What a process left behind that has ended is replaced; another one that
-/// listens there is a system error.
-int listenAt(const String& path);
-/// The next connection to a listening socket, or -1.
-int acceptFrom(int listening) noexcept;
+/// A socket that listens at a path, as long as this exists. It replaces what a process left behind
+/// that has ended; another one that listens there is a system error. Of several processes that try
+/// it at once, one succeeds.
+class Listening {
+ public:
+  explicit Listening(const String& path);
+  Listening(const Listening&) = delete;
+  ~Listening();
+
+  int socket() const noexcept { return socket_; }
+  /// The next connection, or -1.
+  int accept() const noexcept;
+
+ private:
+  const String path_;
+  int socket_;
+  ino_t file_ = 0;
+};
+
 /// A connected socket, or -1 with an error number.
 int connectTo(const String& path);
 

@@ -108,9 +108,7 @@ constinit const Kiv::AttributeAccess Host::kivAccess[] = {
 Host::Host(Kiv::Name name) : Tracked(name) {
   logIs("");
 }
-Host::~Host() {
-  Kiv::attribute::deleteChildren(*this, [this] { cardDelAll(); }, [this] { logDel(); });
-}
+Host::~Host() { Kiv::attribute::deleteChildren<Attribute::card, Attribute::log>(*this); }
 Host::NotifieeConst::~NotifieeConst() = default;
 
 class Host::GenericNotifiee_ final : public Kiv::ForwardingNotifiee<Host::Notifiee> {

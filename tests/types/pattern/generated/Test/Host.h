@@ -243,6 +243,7 @@ class Host : public Kiv::Tracked<Host, Kiv::NamedEntity> {
   }
 
   Kiv::Ptr<Log> log() const { return log_; }
+  Kiv::ValidPtr<Log> newLog(Kiv::Name name) { return Attribute::log::create(name); }
   Kiv::Ptr<Log> logDel() { return Attribute::log::remove(*this); }
   Kiv::ValidPtr<Log> logIs(Kiv::Name name) { return Attribute::log::set(*this, name); }
 

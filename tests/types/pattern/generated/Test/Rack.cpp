@@ -61,7 +61,7 @@ constinit const Kiv::AttributeAccess Rack::kivAccess[] = {
 };
 
 Rack::Rack(Kiv::Name name) : Tracked(name) {}
-Rack::~Rack() { Kiv::attribute::deleteChildren(*this, [this] { bayDelAll(); }); }
+Rack::~Rack() { Kiv::attribute::deleteChildren<Attribute::bay>(*this); }
 Rack::NotifieeConst::~NotifieeConst() = default;
 
 class Rack::GenericNotifiee_ final : public Kiv::ForwardingNotifiee<Rack::Notifiee> {

@@ -71,9 +71,7 @@ constinit const Kiv::AttributeAccess Switch::kivAccess[] = {
 Switch::Switch(Kiv::Name name) : Tracked(name) {
   logIs("");
 }
-Switch::~Switch() {
-  Kiv::attribute::deleteChildren(*this, [this] { logDel(); }, [this] { cardDelAll(); });
-}
+Switch::~Switch() { Kiv::attribute::deleteChildren<Attribute::log, Attribute::card>(*this); }
 Switch::NotifieeConst::~NotifieeConst() = default;
 
 class Switch::GenericNotifiee_ final : public Kiv::ForwardingNotifiee<Switch::Notifiee> {

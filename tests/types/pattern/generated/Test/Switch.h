@@ -69,6 +69,7 @@ class Switch : public Kiv::Tracked<Switch, Kiv::NamedEntity> {
   virtual void vlanIs(Bridging::VlanId key, bool value) { Attribute::vlan::set(*this, key, value); }
 
   Kiv::Ptr<Log> log() const { return log_; }
+  Kiv::ValidPtr<Log> newLog(Kiv::Name name) { return Attribute::log::create(name); }
   virtual Kiv::Ptr<Log> logDel() { return Attribute::log::remove(*this); }
   virtual Kiv::Ptr<Log> logIs(Kiv::Name name) { return Attribute::log::set(*this, name); }
 

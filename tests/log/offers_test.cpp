@@ -1,0 +1,279 @@
+#include <gmock/gmock.h>
+#include <signal.h>
+#include <sys/wait.h>
+
+#include "Test/Bay.h"
+#include "Test/Host.h"
+#include "byHand.h"
+
+// Who gets which tree, for how long, and what both ends hear if somebody doesn't.
+namespace Test {
+namespace {
+
+using Corvel::IntfId;
+using Kiv::dump;
+using testing::HasSubstr;
+using Access = MountedRoots::Access;
+
+struct Offers : testing::Test {
+  Reports reports;
+  Pelto::EventLoop loop;
+  const Path path;
+  Ptr<Host> host = hostFactory("a");
+  std::unique_ptr<OfferedRoots> offered = std::make_unique<OfferedRoots>(loop, path);
+  MountedRoots mounted{loop, path};
+};
+
+template <class Entity>
+Ptr<Entity> as(const MountedRoots::Root& root) {
+  return dynamic_cast<Entity*>(root.entity.get());
+}
+
+TEST_F(Offers, sayWhoMayWrite) {
+  offered->rootIs("host", host);
+  const auto& denied = mounted.mount("host", writable);
+  const auto& reader = mounted.mount("host", readOnly);
+  settle(loop);
+  EXPECT_EQ(denied.state, State::absent);
+  EXPECT_EQ(reader.state, State::inStep);
+  EXPECT_THAT(reports.text, HasSubstr("can't mount the tree 'host': it is offered to read only"));
+  EXPECT_THAT(reports.text, HasSubstr("it can't write to the tree 'host': it is offered to read"));
+  offered->rootDel("host");
+  offered->rootIs("host", host, writable);
+  settle(loop);
+  EXPECT_EQ(denied.state, State::inStep);
+}
+
+// What the one in the middle may only read, those behind it can't write: not by asking, and not by
+// a record that comes all the same, from one that had asked while the owner was away.
+TEST_F(Offers, dontGiveMoreThanTheyHave) {
+  offered->rootIs("host", host);
+  const auto& root = mounted.mount("host", readOnly);
+  settle(loop);
+  OfferedRoots middle(loop);
+  middle.rootIs("host", root.entity, writable);
+  SocketPair early, late;
+  MountedRoots behind(loop, late.ends[0]);
+  middle.connectionIs(late.ends[1]);
+  const auto& denied = behind.mount("host", writable);
+  settle(loop);
+  EXPECT_EQ(denied.state, State::absent);
+
+  offered.reset();
+  settle(loop);
+  MountedRoots writer(loop, early.ends[0]);
+  middle.connectionIs(early.ends[1]);
+  const auto& copy = writer.mount("host", writable);
+  settle(loop);
+  offered = std::make_unique<OfferedRoots>(loop, path);
+  offered->rootIs("host", host);
+  ASSERT_TRUE(becomes(loop, [&] { return root.state == State::inStep; }));
+  as<Host>(copy)->changesInc(1);
+  settle(loop);
+  EXPECT_THAT(reports.text, HasSubstr("write-update from readonly proxy: a peerName: process "));
+  EXPECT_EQ(as<Host>(root)->changes(), 0u);
+  late.ends[0] = early.ends[0] = -1;
+}
+
+TEST_F(Offers, canBeWithdrawnAndReplaced) {
+  std::vector<State> states;
+  offered->rootIs("host", host);
+  const auto& root =
+      mounted.mount("host", readOnly, [&](const auto& each) { states.push_back(each.state); });
+  settle(loop);
+  offered->rootDel("host");
+  settle(loop);
+  EXPECT_EQ(root.state, State::absent);
+  host->changesInc(1);
+  offered->rootIs("host", hostFactory("b"));
+  settle(loop);
+  EXPECT_EQ(root.entity->name(), "b");
+  EXPECT_EQ(states, (std::vector{State::arriving, State::inStep, State::absent, State::arriving,
+                                 State::inStep}));
+  EXPECT_EQ(reports.text, "");
+}
+
+// Also one that nobody has seen whole yet.
+TEST_F(Offers, areNotInStepOnceWithdrawn) {
+  offered.reset();
+  offered = std::make_unique<OfferedRoots>(loop, path, 1);
+  offered->rootIs("host", host);
+  bool wasInStep = false;
+  const auto& root = mounted.mount(
+      "host", readOnly, [&](const auto& each) { wasInStep |= each.state == State::inStep; });
+  ASSERT_TRUE(becomes(loop, [&] { return root.state == State::arriving; }));
+  offered->rootDel("host");
+  settle(loop);
+  EXPECT_EQ(root.state, State::absent);
+  EXPECT_FALSE(wasInStep);
+}
+
+TEST_F(Offers, goOnWhenTheirParentLetsThemGo) {
+  const Ptr<Log> log = host->log();
+  offered->rootIs("log", log, writable);
+  offered->rootIs("host", host);
+  const auto& part = mounted.mount("log", writable);
+  const auto& whole = mounted.mount("host", readOnly);
+  settle(loop);
+  host->logDel();
+  log->lineIs(1, "owner's");
+  settle(loop);
+  as<Log>(part)->lineIs(2, "peer's");
+  settle(loop);
+  EXPECT_EQ(dump(*part.entity), dump(*log));
+  EXPECT_EQ(log->line().count(), 2u);
+  EXPECT_FALSE(as<Host>(whole)->log());
+}
+
+TEST_F(Offers, areOfTheTypeThatIsExpected) {
+  offered->rootIs("bay", bayFactory(7));
+  const auto& other = mounted.mount<Host>("bay", readOnly);
+  const auto& bay = mounted.mount<Bay>("bay", readOnly);
+  settle(loop);
+  EXPECT_EQ(other.state, State::absent);
+  EXPECT_FALSE(other.entity);
+  EXPECT_EQ(bay.state, State::inStep);
+  EXPECT_THAT(reports.text, HasSubstr("'bay' is a Test::Bay, expected a Test::Host"));
+  EXPECT_THAT(reports.text, HasSubstr("it doesn't take the tree 'bay'"));
+}
+
+TEST_F(Offers, tellWhoWaitsForWhat) {
+  Kiv::traceLevelsIs("AttributeLog", 0b11);
+  offered->rootIs("host", host);
+  mounted.mount("hots", readOnly);
+  settle(loop);
+  Kiv::traceLevelsIs("AttributeLog", 0b01);
+  EXPECT_THAT(reports.text, HasSubstr("waits for the tree 'hots': offered are 'host'"));
+}
+
+// A killed process leaves behind what it had sent. That is older than what its successor gets.
+TEST_F(Offers, areAnsweredBehindWhatALostPeerHasSent) {
+  offered->rootIs("host", host, writable);
+  SocketPair killed;
+  offered->connectionIs(killed.ends[1]);
+  const Ptr<Out> out = Ptr<Out>::adopt(new Out);
+  write(out, 0, 1, [](auto& to) { to << 2u; });
+  write(out, 0, 2, [](auto& to) { to << 0u << "host" << true; });
+  killed.send(unsent(out));
+  settle(loop);
+
+  MountedRoots successor(loop, path);
+  std::uint64_t found = 0;
+  successor.mount("host", writable, [&](const auto& root) {
+    if (root.state == State::inStep) found = as<Host>(root)->changes();
+  });
+  for (std::uint64_t count = 1; count <= 20'000; ++count)
+    write(out, top, changes, [&](auto& to) { to << count; });
+  killed.send(unsent(out));
+  killed.close();
+  settle(loop);
+  EXPECT_GT(found, 1000u);  // as many as the socket took
+  EXPECT_EQ(found, host->changes());
+}
+
+// A process that asks without end is cut off; the others don't notice.
+TEST_F(Offers, haveLimits) {
+  offered->rootIs("host", host);
+  const auto& root = mounted.mount("host", readOnly);
+  settle(loop);
+  const auto isCutOff = [&](int requests, const char* name, int names) {
+    SocketPair sockets;
+    offered->connectionIs(sockets.ends[1]);
+    const Ptr<Out> out = Ptr<Out>::adopt(new Out);
+    write(out, 0, 1, [](auto& to) { to << 2u; });
+    for (int i = 0; i < requests; ++i)
+      write(out, 0, 2, [&](auto& to) {
+        to << unsigned(i) << Kiv::String(name + std::to_string(i % names)) << false;
+      });
+    for (std::string bytes = unsent(out); !bytes.empty(); settle(loop)) {
+      const ssize_t sent = ::send(sockets.ends[0], bytes.data(), bytes.size(), MSG_NOSIGNAL);
+      if (sent < 0) break;
+      bytes.erase(0, static_cast<std::size_t>(sent));
+    }
+    settle(loop);
+    char bytes[1000];
+    ssize_t size;
+    while ((size = ::recv(sockets.ends[0], bytes, sizeof bytes, 0)) > 0) {
+    }
+    return size == 0 || errno == ECONNRESET;
+  };
+  EXPECT_FALSE(isCutOff(8, "waited", 1));
+  EXPECT_TRUE(isCutOff(9, "waited", 1));
+  EXPECT_THAT(reports.text, HasSubstr("it asks for 'waited0' too often"));
+  EXPECT_FALSE(isCutOff(10'000, "", 10'000));
+  EXPECT_TRUE(isCutOff(10'001, "", 10'001));
+  EXPECT_THAT(reports.text, HasSubstr("it asks for too many trees"));
+  host->changesInc(1);
+  settle(loop);
+  EXPECT_EQ(as<Host>(root)->changes(), 1u);
+}
+
+// One listener runs the event loop until another tree is back.
+TEST_F(Offers, areAllAbsentBeforeAnyListenerHears) {
+  const MountedRoots::Root* other = nullptr;
+  offered->rootIs("host", host);
+  mounted.mount("host", readOnly, [&](const auto& each) {
+    if (each.state != State::absent) return;
+    offered = std::make_unique<OfferedRoots>(loop, path);
+    offered->rootIs("host", host);
+    EXPECT_TRUE(becomes(loop, [&] { return other->state == State::inStep; }));
+  });
+  std::vector<State> states;
+  other = &mounted.mount("host", readOnly, [&](const auto& each) { states.push_back(each.state); });
+  settle(loop);
+  offered.reset();
+  settle(loop);
+  EXPECT_EQ(other->state, State::inStep);
+  EXPECT_EQ(states.back(), State::inStep);
+}
+
+// What is changed once the tree arrives stays, also where the owner has yet to list it.
+TEST_F(Offers, takeChangesFromTheStart) {
+  const auto answer = [](const auto& root) {
+    if (root.state == State::arriving) as<Host>(root)->log()->lineIs(1, "peer's");
+  };
+  host->log()->lineIs(1, "owner's");
+  host->log()->lineIs(2, "owner's");
+  offered->rootIs("host", host, writable);
+  const auto& root = mounted.mount("host", writable, answer);
+  settle(loop);
+  EXPECT_EQ(host->log()->line(1), "peer's");
+  EXPECT_EQ(host->log()->line(2), "owner's");
+  EXPECT_EQ(dump(*root.entity), dump(*host));
+}
+
+// Of two that start at once, one succeeds, also on the path that a killed process has left.
+TEST(OffersAtOnePath, areThoseOfOneProcess) {
+  const auto listen = [](const Kiv::String& path, int answers) {
+    const pid_t process = ::fork();
+    if (process != 0) return process;
+    char isListening = 1;
+    try {
+      const Kiv::NboAttrLog::Listening listening(path);
+      (void)!::write(answers, &isListening, 1);
+      ::pause();
+    } catch (const std::system_error&) {
+      isListening = 0;
+      (void)!::write(answers, &isListening, 1);
+    }
+    ::_exit(0);
+  };
+  const Path path;
+  int answers[2];
+  ASSERT_EQ(::pipe(answers), 0);
+  for (int round = 0; round < 100; ++round) {
+    const pid_t processes[] = {listen(path, answers[1]), listen(path, answers[1])};
+    char areListening[2];
+    for (char& each : areListening) ASSERT_EQ(::read(answers[0], &each, 1), 1);
+    EXPECT_EQ(areListening[0] + areListening[1], 1);
+    for (const pid_t each : processes) {
+      ::kill(each, SIGKILL);
+      ::waitpid(each, nullptr, 0);
+    }
+    if (round % 2) ::unlink(Kiv::String(path).characters());
+  }
+  for (const int end : answers) ::close(end);
+}
+
+}  // namespace
+}  // namespace Test
