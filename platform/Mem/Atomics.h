@@ -50,10 +50,11 @@ struct Atomics {
   template <class T, class Use>
   static void eachWord(Use use) noexcept {
     static_assert(std::is_trivially_copyable_v<T> && sizeof(T) % 4 == 0 && alignof(T) >= 4);
-    std::size_t at = 0;
+    constexpr std::size_t half = sizeof(T) % sizeof(std::size_t);
 #pragma GCC unroll 8
-    for (; at + sizeof(std::size_t) <= sizeof(T); at += sizeof(std::size_t)) use(std::size_t{}, at);
-    if (at < sizeof(T)) use(std::uint32_t{}, at);
+    for (std::size_t at = 0; at != sizeof(T) - half; at += sizeof(std::size_t))
+      use(std::size_t{}, at);
+    if constexpr (half != 0) use(std::uint32_t{}, sizeof(T) - half);
   }
 };
 
