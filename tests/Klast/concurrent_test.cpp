@@ -132,7 +132,7 @@ TEST_P(ConcurrentThreads, seeWholeRecords) {
   std::thread writer([&] { change(starts, isOver); });
   while (starts == 0) std::this_thread::yield();
   Reader reader(GetParam());
-  for (int round = 0; round < 2000 && !HasFatalFailure(); ++round) {
+  for (int round = 0; round < 5000 && !HasFatalFailure(); ++round) {
     reader.check();
     loop.dispatch();
   }
