@@ -1,21 +1,14 @@
 #pragma once
 
-#include <poll.h>
 #include <stdlib.h>
 
 #include <filesystem>
 #include <string>
 
 #include "Mem/RootPath.h"
-#include "Pelto/EventLoop.h"
+#include "tests/settle.h"
 
 namespace Test {
-
-/// Lets all happen that is due.
-inline void settle(Pelto::EventLoop& loop) {
-  pollfd waiting{loop.descriptor(), POLLIN, 0};
-  while (loop.timeout() == 0 || ::poll(&waiting, 1, 0) > 0) loop.dispatch();
-}
 
 /// A folder of its own for the files of shared tables.
 class TablesFolder {
