@@ -9,8 +9,8 @@ namespace Klast {
 using Pelto::Util::text;
 
 template <class... Parts>
-static void log(Pelto::Platform::DebugHandler& handler, unsigned level, const char* function,
-                const Parts&... parts) {
+static void trace(Pelto::Platform::DebugHandler& handler, unsigned level, const char* function,
+                  const Parts&... parts) {
   Pelto::Platform::log(handler, level, "Klast/BucketWriter", function, "BucketWriter::", function,
                        "() ", parts...);
 }
@@ -21,8 +21,8 @@ bool BucketWriterTable::attach(std::uint32_t fenixId) {
   map(Buckets::least);
   if (canTakeOver(existing, fenixId)) {
     map(header_->numBuckets.value);
-    log(handler_, 2, "attach", "to existing ", region_.getFilename(),
-        "numBuckets: ", header_->numBuckets);
+    trace(handler_, 2, "attach", "to existing ", region_.getFilename(),
+          "numBuckets: ", header_->numBuckets);
     header_->trace(handler_);
     return false;
   }
@@ -32,8 +32,8 @@ bool BucketWriterTable::attach(std::uint32_t fenixId) {
     map(Buckets::least);
   }
   header_->format(fenixId);
-  log(handler_, existing ? 1 : 2, "attach", existing ? "re-formatted " : "to new file ",
-      region_.getFilename());
+  trace(handler_, existing ? 1 : 2, "attach", existing ? "re-formatted " : "to new file ",
+        region_.getFilename());
   header_->trace(handler_);
   return existing != 0;
 }
@@ -44,7 +44,7 @@ bool BucketWriterTable::canTakeOver(std::uint32_t existing, std::uint32_t fenixI
       !header_->validate(handler_, existing, fenixId, reason))
     return false;
   if (Buckets::isPossible(header_->numBuckets.value)) return true;
-  log(handler_, 0, "attach", "found invalid numBuckets:", header_->numBuckets);
+  trace(handler_, 0, "attach", "found invalid numBuckets:", header_->numBuckets);
   return false;
 }
 

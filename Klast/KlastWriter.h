@@ -211,6 +211,7 @@ void KlastWriter<K, V>::cleanup() {
   if (!queue_.holdsLock()) lock.emplace(path_);
   log(1, "cleanup", "removing Klast files ", path_);
   for (const char* file : {"fenix", "last-owner", "corruption-detected"}) path_.removeFile(file);
+  Mem::removeKickSocket(path_);
   queue_.removeFiles();
   map_.buckets().region().removeFile();
   slots_.region().removeFile();

@@ -13,10 +13,15 @@ namespace Klast {
 using Pelto::Util::text;
 
 template <class... Parts>
-static void log(Pelto::Platform::DebugHandler& handler, unsigned level, const char* function,
-                const Parts&... parts) {
+static void trace(Pelto::Platform::DebugHandler& handler, unsigned level, const char* function,
+                  const Parts&... parts) {
   Pelto::Platform::log(handler, level, "Klast/SlotWriter", function, "SlotWriter::", function,
                        "() ", parts...);
+}
+
+/// A word of the header, which readers copy at any time.
+static void store(std::uint32_t& word, std::uint32_t value) noexcept {
+  Mem::Atomics::store32(&word, value);
 }
 
 /// As many as fill a page, in powers of two.
@@ -50,7 +55,7 @@ bool SlotWriterTable::attach(std::uint32_t fenixId) {
     const std::uint32_t slots = header_->numSlots.value;
     map(slots);
     numSlotsIs(slots);
-    log(handler_, 2, "attach", "to existing ", region_.getFilename());
+    trace(handler_, 2, "attach", "to existing ", region_.getFilename());
     header_->trace(handler_);
     return false;
   }
@@ -60,8 +65,8 @@ bool SlotWriterTable::attach(std::uint32_t fenixId) {
     map(initialCapacity_);
   }
   format(fenixId);
-  log(handler_, existing ? 1 : 2, "attach", existing ? "re-formatted " : "to new file ",
-      region_.getFilename());
+  trace(handler_, existing ? 1 : 2, "attach", existing ? "re-formatted " : "to new file ",
+        region_.getFilename());
   header_->trace(handler_);
   return existing != 0;
 }
@@ -72,8 +77,8 @@ bool SlotWriterTable::canTakeOver(std::uint32_t existing, std::uint32_t fenixId)
       !header_->validate(handler_, existing, slotSize_, fenixId, reason))
     return false;
   if (!fixedCapacity_ || header_->numSlots.value == initialCapacity_) return true;
-  log(handler_, 1, "attach", "wanted capacity:", initialCapacity_,
-      " for fixed-size table, but existing file has capacity:", header_->numSlots);
+  trace(handler_, 1, "attach", "wanted capacity:", initialCapacity_,
+        " for fixed-size table, but existing file has capacity:", header_->numSlots);
   return false;
 }
 
@@ -95,11 +100,11 @@ void SlotWriterTable::format(std::uint32_t fenixId) {
   lookaside<std::uint32_t>().link.value = Ref::end;
   numSlotsIs(initialCapacity_);
   addFreeSlots(0, initialCapacity_);
-  header_->freeSlots = 0;
+  store(header_->freeSlots, 0);
 }
 
 void SlotWriterTable::detach() {
-  log(handler_, 5, "detach");
+  trace(handler_, 5, "detach");
   numSlots_ = 0;
   SlotTable::detach();
 }
@@ -108,7 +113,7 @@ void SlotWriterTable::numSlotsIs(std::uint32_t slots) {
   numSlots_ = slots;
   const bool canShrink = shrinkSlots_ && !fixedCapacity_ && slots > initialCapacity_;
   shrinkThreshold_ = canShrink ? std::bit_floor(slots - 1) : 0;
-  log(handler_, 5, "shrinkThreshold", "shrinkThreshold_:", shrinkThreshold_);
+  trace(handler_, 5, "shrinkThreshold", "shrinkThreshold_:", shrinkThreshold_);
 }
 
 std::uint32_t SlotWriterTable::alloc(std::uint32_t hash) {
@@ -122,8 +127,8 @@ std::uint32_t SlotWriterTable::alloc(std::uint32_t hash) {
   const std::uint32_t index = header_->freeSlots;
   AnySlot& slot = (*this)[index];
   slot.rhashIs(Pelto::Util::reverse(hash));
-  header_->freeSlots = slot.link.ref();
-  Mem::Atomics::store32(&header_->occupiedSlots, header_->occupiedSlots + 1);
+  store(header_->freeSlots, slot.link.ref());
+  store(header_->occupiedSlots, header_->occupiedSlots + 1);
   ++counters_.slotAllocs;
   return index;
 }
@@ -131,8 +136,9 @@ std::uint32_t SlotWriterTable::alloc(std::uint32_t hash) {
 void SlotWriterTable::free(std::uint32_t index) noexcept {
   AnySlot& slot = (*this)[index];
   slot.statusIs(slot.status() & ~AnySlot::occupied);
-  slot.link.setRefAtomic(std::exchange(header_->freeSlots, index), Ref::versionIncrement);
-  Mem::Atomics::store32(&header_->occupiedSlots, header_->occupiedSlots - 1);
+  slot.link.setRefAtomic(header_->freeSlots, Ref::versionIncrement);
+  store(header_->freeSlots, index);
+  store(header_->occupiedSlots, header_->occupiedSlots - 1);
 }
 
 // Beyond maxSize by a tenth, rounded up: the factor is 1.1 as a single-precision number.
@@ -153,11 +159,11 @@ bool SlotWriterTable::grow() {
   resize(slots);
   numSlotsIs(slots);
   addFreeSlots(old, slots);
-  header_->mostSlots = std::max(header_->mostSlots, slots);
+  store(header_->mostSlots, std::max(header_->mostSlots, slots));
   const Mem::VerU32 before = header_->numSlots;
   header_->numSlots.storeAtomic(slots, 1);
-  header_->freeSlots = old;
-  log(handler_, 2, "grow", path_, " from ", before, " slots to ", header_->numSlots);
+  store(header_->freeSlots, old);
+  trace(handler_, 2, "grow", path_, " from ", before, " slots to ", header_->numSlots);
   ++counters_.slotGrows;
   return true;
 }
@@ -177,7 +183,7 @@ void SlotWriterTable::addFreeSlots(std::uint32_t start, std::uint32_t end) {
 }
 
 void SlotWriterTable::resize(std::uint32_t slots) {
-  log(handler_, 5, "resize", path_, " from ", numSlots_, " to ", slots, " slots");
+  trace(handler_, 5, "resize", path_, " from ", numSlots_, " to ", slots, " slots");
   const std::uint32_t bytes = Mem::clamped(size(slots));
   const char* const before = region_.base();
   char* const base = region_.resize(bytes);
@@ -197,7 +203,7 @@ void SlotWriterTable::purgeFreeSlots(std::uint32_t threshold) {
     if (i < threshold) {
       kept = i;
     } else if (kept == Ref::end) {
-      header_->freeSlots = next;
+      store(header_->freeSlots, next);
     } else {
       (*this)[kept].link.setRefAtomic(next, Ref::versionIncrement);
     }
@@ -217,7 +223,7 @@ std::uint32_t SlotWriterTable::takeFreeSlotBefore(std::uint32_t from) {
         &handler_, "Klast/SlotWriter", "move",
         text("SlotWriter::move() should always move entries to lower section fromSlotId:", from,
              " toSlotId:", to));
-  header_->freeSlots = (*this)[to].link.ref();
+  store(header_->freeSlots, (*this)[to].link.ref());
   return to;
 }
 
@@ -227,7 +233,7 @@ void SlotWriterTable::shrinkTo(std::uint32_t slots) {
   resize(slots);
   numSlotsIs(slots);
   ++counters_.slotShrinks;
-  log(handler_, 2, "shrink", path_, " from ", before, " slots to ", header_->numSlots);
+  trace(handler_, 2, "shrink", path_, " from ", before, " slots to ", header_->numSlots);
 }
 
 void SlotWriterTable::throwOutOfRange(std::uint32_t index) const {

@@ -47,7 +47,9 @@ char* Shared::attach(std::uint32_t size, Mode mode) {
 char* Shared::map(std::uint32_t size) {
   const std::uint32_t whole = roundUpToWholePage(size);
   const int access = mode_ == Mode::writer ? PROT_READ | PROT_WRITE : PROT_READ;
-  void* memory = whole ? ::mmap(nullptr, whole, access, MAP_SHARED, file_.get(), 0) : MAP_FAILED;
+  void* memory = !whole     ? MAP_FAILED
+                 : placeOf_ ? placeOf_(file_.get())
+                            : ::mmap(nullptr, whole, access, MAP_SHARED, file_.get(), 0);
   if (memory == MAP_FAILED) return fail("can't map");
   size_ = whole;
   return base_ = static_cast<char*>(memory);
@@ -60,7 +62,10 @@ char* Shared::resize(std::uint32_t size) {
     return fail("can't map more than there is of");
   if (mode_ == Mode::writer && whole > fileSize() && !fileSizeIs(whole))
     return fail("can't extend");
-  if (!remap(whole)) return nullptr;
+  if (placeOf_)
+    size_ = whole;
+  else if (!remap(whole))
+    return nullptr;
   if (mode_ == Mode::writer && whole < fileSize()) fileSizeIs(whole);
   return base_;
 }
@@ -76,6 +81,7 @@ bool Shared::fileSizeIs(std::uint32_t size) {
 }
 
 void Shared::detach() noexcept {
+  if (placeOf_) base_ = nullptr;
   Local::detach();
   file_ = Descriptor();
 }

@@ -38,10 +38,16 @@ class Shared : public Local {
   bool isRemoved() const;
   const char* getFilename() const override { return name_.c_str(); }
 
+  /// For tests: says where in this process an open file is mapped. It stays there. Null leaves that
+  /// to the system.
+  static void placesAre(void* (*placeOf)(int file)) noexcept { placeOf_ = placeOf; }
+
  private:
   bool fileSizeIs(std::uint32_t size);
   bool lockForReading() const;
   char* map(std::uint32_t size);
+
+  inline static void* (*placeOf_)(int file) = nullptr;
 
   const RootPath path_;
   const std::string name_;
