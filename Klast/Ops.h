@@ -8,8 +8,8 @@
 namespace Klast {
 
 /// What a table asks of its keys and records. A key has hash(), an order and a text; a record has
-/// fwkKey(), equality and a text, can be made from its key alone, and is copied between processes
-/// byte by byte.
+/// fwkKey(), typeName(), equality and a text, can be made from its key alone, and is copied between
+/// processes byte by byte.
 template <class K, class V>
 class Ops {
   static_assert(std::is_trivially_copyable_v<K> && std::is_trivially_copyable_v<V>);
@@ -20,7 +20,14 @@ class Ops {
   static std::uint32_t hash(const K& key) { return key.hash(); }
   static bool equal(const K& a, const K& b) { return a == b; }
   static bool less(const K& a, const K& b) { return a < b; }
+  /// Whether a record with the key `found`, whose reversed hash is `rhash`, comes behind the place
+  /// of `key` in the list of a table.
+  static bool sortsBehind(std::uint32_t rhash, const K& found, std::uint32_t wanted, const K& key) {
+    return rhash != wanted ? rhash > wanted : less(key, found);
+  }
   static bool equalValues(const V& a, const V& b) { return a == b; }
+  /// How the files call the records.
+  static std::string valueTypeName() { return V::typeName(); }
   template <class T>
   static std::string toString(const T& keyOrValue) {
     std::ostringstream text;

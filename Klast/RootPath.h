@@ -10,7 +10,6 @@ class RootPath : public Mem::RootPath {
   explicit RootPath(const std::string& name) : Mem::RootPath("klast", name), klastName_(name) {}
 
   const std::string& klastName() const noexcept { return klastName_; }
-  const char* socknamePrefix() const override { return "klast"; }
 
  private:
   std::string klastName_;

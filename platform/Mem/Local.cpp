@@ -40,15 +40,16 @@ char* Local::remapHeap(std::uint32_t wanted) {
   return base_ = memory;
 }
 
+// One that can't get shorter stays as it is, which does no harm.
 char* Local::remap(std::uint32_t size) {
   void* to = nullptr;
   if (alwaysMoves_) {
     to = ::mmap(nullptr, size, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-    if (to == MAP_FAILED) return fail("can't reserve");
+    if (to == MAP_FAILED) return size < size_ ? base_ : fail("can't reserve");
   }
   char* const old = base_;
   void* memory = ::mremap(old, size_, size, MREMAP_MAYMOVE | (to ? MREMAP_FIXED : 0), to);
-  if (memory == MAP_FAILED) return fail("can't remap");
+  if (memory == MAP_FAILED) return size < size_ ? base_ : fail("can't remap");
   if (to)
     ::mmap(old, size_, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_FIXED, -1, 0);
   size_ = size;

@@ -16,11 +16,11 @@ class RootPath {
   /// Each byte of the name but letters, digits, '_' and '-' is escaped: the name can't lead
   /// elsewhere.
   RootPath(const char* kind, const std::string& name);
-  virtual ~RootPath() = default;
 
   /// The path of the directory.
   const std::string& prefix() const noexcept { return prefix_; }
-  virtual const char* socknamePrefix() const { return "shmem"; }
+  /// With which the names of its sockets begin.
+  const char* socknamePrefix() const noexcept { return kind_.c_str(); }
 
   /// The open directory. None, with an error number, if it isn't there or can't be trusted.
   Descriptor open(bool create = false) const;

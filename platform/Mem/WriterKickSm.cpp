@@ -69,7 +69,7 @@ void WriterKickSm::deleteKickSocket() noexcept {
   all_.clear();
   readers_ = sleepers_ = 0;
   isWaiting_ = false;
-  if (socket_) path_.removeFile(std::string(path_.socknamePrefix()) + ".kick");
+  if (socket_) removeKickSocket(path_);
   socket_ = Descriptor();
   lock_.reset();
 }

@@ -40,8 +40,12 @@ static Descriptor newSocket(const RootPath& path, const Use& use) {
   return isGood ? std::move(socket) : Descriptor();
 }
 
-Descriptor kickSocketAt(const RootPath& path) {
+void removeKickSocket(const RootPath& path) {
   path.removeFile(std::string(path.socknamePrefix()) + ".kick");
+}
+
+Descriptor kickSocketAt(const RootPath& path) {
+  removeKickSocket(path);
   return newSocket(path, [](int socket, const sockaddr* address, socklen_t size) {
     ::fchmod(socket, 0600);  // which the file gets that bind() makes
     return ::bind(socket, address, size);

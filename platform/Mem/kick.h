@@ -31,5 +31,6 @@ static_assert(sizeof(KickMessage) == 32);
 /// Replaces what a killed writer has left. None, with an error number, on failure, here and below.
 Descriptor kickSocketAt(const RootPath& path);
 Descriptor connectToKickSocket(const RootPath& path);
+void removeKickSocket(const RootPath& path);
 
 }  // namespace Mem

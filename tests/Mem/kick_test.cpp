@@ -1,6 +1,5 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
-#include <poll.h>
 
 #include <memory>
 #include <vector>
@@ -19,11 +18,6 @@ namespace Test {
 namespace {
 
 using testing::ElementsAre;
-
-void settle(Pelto::EventLoop& loop) {
-  pollfd waiting{loop.descriptor(), POLLIN, 0};
-  while (loop.timeout() == 0 || ::poll(&waiting, 1, 0) > 0) loop.dispatch();
-}
 
 struct Writer : Mem::WriterKickSm {
   explicit Writer(Pelto::Platform::DebugHandler& handler, const Klast::RootPath& path,

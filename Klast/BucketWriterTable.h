@@ -1,0 +1,42 @@
+#pragma once
+
+#include <cstdint>
+
+#include "Klast/BucketTable.h"
+#include "Klast/WriterCounters.h"
+
+namespace Klast {
+
+/// The writer's view of the buckets. Each call that may resize the file may also move it.
+class BucketWriterTable : public BucketTable {
+ public:
+  BucketWriterTable(Pelto::Platform::DebugHandler& handler, const RootPath& path, bool localMem,
+                    Writer::Counters& counters)
+      : BucketTable(handler, path, localMem), counters_(counters) {}
+
+  /// As SlotWriterTable::attach().
+  bool attach(std::uint32_t fenixId);
+  /// Makes room for so many buckets. Readers don't hear of it yet.
+  void resize(std::uint32_t buckets);
+  /// Readers use so many from now on.
+  void publish(std::uint32_t buckets) noexcept { header_->numBuckets.storeAtomic(buckets, 1); }
+
+  std::uint32_t numBuckets() const noexcept { return numBuckets_; }
+  SlotLink& operator[](std::uint32_t bucket) const {
+    if (bucket >= numBuckets_) [[unlikely]]
+      throwOutOfRange(bucket);
+    return links()[bucket];
+  }
+  const Header* header() const noexcept { return header_; }
+  const Mem::SharedMemWrapper& region() const noexcept { return region_; }
+
+ private:
+  bool canTakeOver(std::uint32_t existing, std::uint32_t fenixId);
+  void map(std::uint32_t buckets);
+  [[noreturn]] void throwOutOfRange(std::uint32_t bucket) const;
+
+  Writer::Counters& counters_;
+  std::uint32_t numBuckets_ = 0;
+};
+
+}  // namespace Klast

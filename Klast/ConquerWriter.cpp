@@ -1,0 +1,379 @@
+#include "Klast/ConquerWriter.h"
+
+#include <algorithm>
+#include <new>
+#include <utility>
+
+#include "Mem/page.h"
+#include "Pelto/DebugHandler.h"
+#include "Pelto/Exception.h"
+#include "Pelto/Util.h"
+
+namespace Klast {
+
+using Pelto::Util::text;
+
+template <class... Parts>
+void ConquerWriter::log(unsigned level, const char* function, const Parts&... parts) const {
+  Pelto::Platform::log(Conquer::handler_, level, "Klast/ConquerWriter", function,
+                       "ConquerWriter::", function, "() ", parts...);
+}
+
+template <class... Parts>
+[[noreturn, gnu::cold]] static void corrupt(const Parts&... parts) {
+  throw Pelto::CorruptionDetectedException(text("ConquerWriter::", parts...));
+}
+
+/// For how many notifications a file of this many bytes has room.
+static std::uint32_t capacityOf(std::uint64_t bytes) {
+  const std::uint64_t none = Conquer::size(0);
+  return bytes > none ? static_cast<std::uint32_t>((bytes - none) / sizeof(Conquer::Notification))
+                      : 0;
+}
+
+// Files.
+
+bool ConquerWriter::attach(std::uint32_t fenixId) {
+  detach();
+  const bool isFirstNew = attachFile(ConquerTableId::primary, fenixId);
+  const bool isSecondNew = attachFile(ConquerTableId::secondary, fenixId);
+  getTable();
+  return isFirstNew || isSecondNew;
+}
+
+bool ConquerWriter::attachFile(ConquerTableId id, std::uint32_t fenixId) {
+  Mem::SharedMemWrapper& file = region(id);
+  const std::uint32_t existing = file.memSize(), capacity = capacityOf(Mem::pageSize_);
+  std::string reason;
+  map(id, capacity);
+  if (existing && header(id)->fenix == fenixId &&
+      header(id)->validate(Conquer::handler_, existing, fenixId, reason)) {
+    map(id, header(id)->notifications.value);
+    log(2, "attachConquer", "to existing ", file.getFilename());
+    header(id)->trace(Conquer::handler_);
+    return false;
+  }
+  if (existing) {  // whose readers keep it
+    file.detach();
+    file.removeFile();
+    map(id, capacity);
+    sequence_ = 0;
+  }
+  header(id)->format(fenixId, capacity);
+  log(existing ? 1 : 2, "attachConquer", existing ? "re-formatted " : "to new file ",
+      file.getFilename());
+  header(id)->trace(Conquer::handler_);
+  return existing != 0;
+}
+
+void ConquerWriter::map(ConquerTableId id, std::uint64_t notifications) {
+  Mem::SharedMemWrapper& file = region(id);
+  const std::uint32_t bytes = Mem::clamped(size(notifications));
+  if (!(file.base() ? file.resize(bytes) : file.attach(bytes, Mem::Mode::writer)))
+    throw Pelto::InvalidInitializeException(
+        text("ConquerWriter::attachConquer() cannot attach to shmem ", file.getFilename(),
+             " of size:", bytes, ": ", file.reason()));
+}
+
+void ConquerWriter::detach() noexcept {
+  isWaiting_ = false;
+  detachTables();
+}
+
+void ConquerWriter::removeFiles() const {
+  log(3, "cleanup");
+  for (const Mem::SharedMemWrapper& each : regions_) each.removeFile();
+}
+
+// Whole pages are used up.
+void ConquerWriter::resize(ConquerTableId id, std::uint32_t notifications) {
+  Mem::SharedMemWrapper& file = region(id);
+  const std::uint32_t whole = Mem::roundUpToWholePage(size(notifications));
+  const std::uint32_t capacity = capacityOf(whole), old = header(id)->notifications.value;
+  log(2, "resize", file.getFilename(), " from ", old, " to ", capacity, " notifications");
+  const char* const before = file.base();
+  if (!file.resize(Mem::clamped(size(capacity))))
+    throw Pelto::MemoryResourceException(
+        text("ConquerWriter::resize() failed to resize ", file.getFilename(), " from ", old, " to ",
+             capacity, " slots, needed ", size(capacity), " bytes. Reason: ", file.reason()));
+  if (file.base() != before) ++counters_.conquerRemaps;
+  header(id)->notifications.storeAtomic(capacity, 1);
+  shrinkCapacity_[static_cast<std::size_t>(id)] =
+      whole == Mem::pageSize_ ? 0 : capacityOf(Mem::roundUpToWholePage(whole / 2));
+  ++counters_.conquerResizes;
+}
+
+// Notifications.
+
+void ConquerWriter::growPositions(std::uint32_t slots) try {
+  positions_.resize(std::max<std::size_t>(slots, positions_.size()), none);
+} catch (const std::bad_alloc&) {
+  throw Pelto::MemoryResourceException(
+      text("ConquerPos::resize() unable to allocate memory for ", slots, " slots"));
+}
+
+// All that can fail comes before the first change.
+void ConquerWriter::notify(std::uint32_t slot) {
+  log(9, "notify", "notifying slot ", slot);
+  if (slot >= positions_.size()) growPositions(std::max(slot + 1, 2 * slot));
+  if (current()->currentPos() >= current()->notifications.value) compact(prune());
+  if (!tombstone(slot)) ++counters_.uniqueNotifications;
+  Header& table = *current();
+  const std::uint32_t pos = table.currentPos();
+  if (pos >= table.notifications.value)
+    corrupt("notify() conquer index out-of-range, pos:", pos, " max:", table.notifications.value);
+  table[pos].write(++sequence_, slot);
+  ++counters_.notifies;
+  const bool isCorralOpen = queue()->corralStart && !queue()->corralEnd;
+  if (!isCorralOpen) positions_[slot] = pos;
+  table.currentPosIs(pos + 1);
+  counters_.sequence = sequence_;
+  doKickSleepers();
+}
+
+bool ConquerWriter::tombstone(std::uint32_t slot) {
+  const std::uint32_t pos = positionOf(slot);
+  if (pos == none) {
+    log(9, "tombstone", "slot:", slot, " not in conquer");
+    return false;
+  }
+  Header& table = *current();
+  if (pos >= table.notifications.value)
+    corrupt("tombstone() conquer index out-of-range, tomb:", pos,
+            " max:", table.notifications.value, " slot:", slot);
+  if (table[pos].slot() != slot)
+    corrupt("tombstone() conquer slot mismatch, slot:", table[pos].slot(), " index:", slot);
+  if (queue()->isInCorral(table[pos].sequence())) {
+    log(9, "tombstone", "ignoring tomb.seq:", table[pos].sequence(),
+        " corralStart:", queue()->corralStart, " corralEnd: ", queue()->corralEnd);
+    return false;
+  }
+  log(9, "tombstone", "tombstoning ", pos, " with sequence:", table[pos].sequence(), " for slot ",
+      slot, " currentPos ", table.currentPos());
+  table[pos].slotIs(Notification::tombstone);
+  positions_[slot] = none;
+  ++counters_.tombstones;
+  return true;
+}
+
+// Compaction.
+
+/// Up to which change none is needed any more.
+std::uint64_t ConquerWriter::prune() const {
+  if (!pruneConquer_) return 0;
+  const std::uint64_t old = queue()->minSeq();
+  if (isWaiting_) {
+    log(9, "prune", "cannot prune, waiting for readers");
+    return old;
+  }
+  const std::uint64_t lowest = std::min(lowestSequence(""), sequence_);
+  log(9, "prune", "pruning up to minSeq:", lowest, " (old minSeq:", old,
+      ") current sequence: ", sequence_);
+  return std::max(old, lowest);
+}
+
+// The newest one always stays: readers learn from it how far the writer is.
+std::uint32_t ConquerWriter::firstToKeep(const Header& from, std::uint64_t minSeq) const {
+  std::uint32_t low = 0, high = from.currentPos();
+  while (low < high) {
+    const std::uint32_t middle = low + (high - low) / 2;
+    if (from[middle].sequence() <= minSeq)
+      low = middle + 1;
+    else
+      high = middle;
+  }
+  const std::uint32_t end = from.currentPos();
+  return end && low == end ? end - 1 : low;
+}
+
+// The other file gets what is kept. Nothing has changed until it has room.
+void ConquerWriter::compact(std::uint64_t minSeq) {
+  const std::uint32_t end = current()->currentPos(), first = firstToKeep(*current(), minSeq);
+  log(5, "compact", "compacting ", currentId_ == ConquerTableId::primary ? "primary" : "secondary",
+      " table conquerPos:", end, " minSeq:", minSeq, " sequence_:", sequence_);
+  std::uint32_t dropped = 0, kept = 0;
+  std::uint64_t previous = 0;
+  for (std::uint32_t pos = 0; pos < end; ++pos) {
+    const Notification& each = std::as_const(*current())[pos];
+    if (each.sequence() <= previous)
+      corrupt("compact() prevNot:", previous,
+              " not in ascending order n.sequence:", each.sequence(), " at position:", pos);
+    previous = each.sequence();
+    if (each.slot() != Notification::tombstone) ++(pos < first ? dropped : kept);
+  }
+  makeRoom(kept);
+
+  Header& from = *current();
+  Header& to = *header(otherId());
+  for (std::uint32_t pos = 0; pos < first; ++pos)
+    if (const std::uint32_t slot = from[pos].slot(); positionOf(slot) == pos)
+      positions_[slot] = none;
+  adjustCorral(minSeq);
+  std::uint32_t next = 0;
+  for (std::uint32_t pos = first; pos < end; ++pos) {
+    const std::uint64_t sequence = from[pos].sequence();
+    const std::uint32_t slot = from[pos].slot();
+    const bool isTombstone = slot == Notification::tombstone;
+    if (isTombstone && pos + 1 < end) continue;
+    to[next].write(sequence, slot);
+    if (!isTombstone) positions_[slot] = queue()->isInCorral(sequence) ? none : next;
+    ++next;
+  }
+  to.currentPosIs(next);
+  queue()->minSeqIs(std::max(minSeq, queue()->minSeq()));
+  queue()->current.storeAtomic(static_cast<std::uint32_t>(otherId()), 1);
+  getTable();
+
+  counters_.uniqueNotifications = kept;
+  ++counters_.compactions;
+  if (dropped) ++counters_.prunes;
+  counters_.pruned += dropped;
+}
+
+// Half of it is for what comes. On a full file system one place will do.
+void ConquerWriter::makeRoom(std::uint32_t kept) {
+  const ConquerTableId other = otherId();
+  const std::uint32_t capacity = header(other)->notifications.value;
+  const std::uint64_t wanted = std::uint64_t{kept} * 2;
+  if (wanted <= capacity && wanted >= shrinkCapacity_[static_cast<std::size_t>(other)]) return;
+  try {
+    resize(other, Mem::clamped(wanted));
+  } catch (const Pelto::MemoryResourceException&) {
+    if (std::uint64_t{kept} + 2 > capacity) throw;
+  }
+}
+
+// The corral.
+
+void ConquerWriter::markShrinkStart() {
+  if (readers_ == 0) return;
+  queue()->corralStart = sequence_ + 1;
+  queue()->corralEnd = 0;
+  log(5, "markShrinkStart", "corralStart:", queue()->corralStart);
+}
+
+// Also if its readers have gone meanwhile: one that stays open would keep the table from ever
+// shrinking again.
+void ConquerWriter::markShrinkEnd() {
+  Header& shared = *queue();
+  if (!shared.corralStart) return;
+  if (sequence_ >= shared.corralStart)
+    shared.corralEnd = sequence_;
+  else
+    shared.corralStart = shared.corralEnd = 0;
+  log(5, "markShrinkEnd", "corralStart:", shared.corralStart, " corralEnd:", shared.corralEnd);
+}
+
+void ConquerWriter::adjustCorral(std::uint64_t minSeq) {
+  Header& shared = *queue();
+  if (!shared.corralStart) return;
+  if (shared.corralEnd && shared.corralEnd <= minSeq)
+    shared.corralStart = shared.corralEnd = 0;
+  else
+    shared.corralStart = std::max(shared.corralStart, minSeq + 1);
+  log(5, "adjustCorral", "corralStart:", shared.corralStart, " corralEnd:", shared.corralEnd,
+      " minSeq:", minSeq);
+}
+
+// Readers.
+
+void ConquerWriter::updateNumReaders() {
+  log(5, "updateNumReaders", "waitingForReaders:", isWaiting_, " readers:", readers_,
+      " numReaders:", queue()->numReaders);
+  if (!isWaiting_)
+    queue()->numReaders = readers_;
+  else if (queue()->numReaders == readers_)
+    isWaiting_ = false;  // all are back
+}
+
+void ConquerWriter::updateSequence(std::uint64_t previous, std::uint64_t sequence) {
+  const std::uint64_t corralEnd = queue()->corralEnd;
+  log(9, "updateSequence", "prevSeq:", previous, " seq:", sequence, " corralEnd:", corralEnd);
+  if (!corralEnd || previous >= corralEnd || sequence < corralEnd) return;
+  const std::uint64_t minSeq = prune();
+  const bool isPassedByAll = corralEnd <= minSeq;
+  log(isPassedByAll ? 5 : 9, "updateSequence", "updated seq:", sequence, " from reader ",
+      isPassedByAll ? "will" : "NOT", " prune entire corralEnd:", corralEnd);
+  if (!isPassedByAll) return;
+  compact(minSeq);
+  shrinker_.shrink();
+}
+
+bool ConquerWriter::quiesced() const {
+  const std::uint64_t lowest = lowestSequence("");
+  log(5, "quiesced", "sequence_:", sequence_, " lowestSeq:", lowest);
+  return lowest >= sequence_;
+}
+
+bool ConquerWriter::clientQuiesced(const std::string& reader) const {
+  const std::uint64_t lowest = lowestSequence(reader);
+  log(5, "clientQuiesced", "readerName:", reader, " sequence_:", sequence_, " lowestSeq:", lowest);
+  return lowest == sequence_;
+}
+
+// Validation.
+
+bool ConquerWriter::validate(std::uint32_t fenixId, std::uint32_t mostSlots, std::string& reason) {
+  Positions positions;
+  std::uint32_t live = 0;
+  std::uint64_t newest = sequence_;
+  const std::string fault = findFault(fenixId, mostSlots, positions, live, newest);
+  if (!fault.empty()) {
+    reason = fault;
+    Pelto::Platform::log(Conquer::handler_, 0, "Klast/ConquerWriter", "validate", reason);
+    return false;
+  }
+  positions_ = std::move(positions);
+  counters_.uniqueNotifications = live;
+  counters_.sequence = sequence_ = newest;
+  return true;
+}
+
+std::string ConquerWriter::findFault(std::uint32_t fenixId, std::uint32_t mostSlots,
+                                     Positions& positions, std::uint32_t& live,
+                                     std::uint64_t& newest) {
+  std::string reason;
+  for (const ConquerTableId id : {ConquerTableId::primary, ConquerTableId::secondary})
+    if (!header(id)->validate(Conquer::handler_, region(id).memSize(), fenixId, reason))
+      return reason;
+  getTable();
+  const Header &table = *current(), &shared = *queue();
+  const auto fault = [](const auto&... parts) {
+    return text("ConquerWriter::validate() ", parts...);
+  };
+  if (table.currentPos() > table.notifications.value)
+    return fault("table->currentPos:", table.currentPos(),
+                 " out of range: ", table.notifications.value);
+
+  std::uint64_t previous = 0;
+  for (std::uint32_t pos = 0; pos < table.currentPos(); ++pos) {
+    const std::uint64_t sequence = table[pos].sequence();
+    const std::uint32_t slot = table[pos].slot();
+    if (sequence <= previous)
+      return fault("pos:", pos, " prevSeq:", previous, " bad order: ", sequence);
+    if (sequence == ~std::uint64_t{0}) return fault("pos:", pos, " sequence:", sequence);
+    previous = sequence;
+    if (slot == Notification::tombstone) continue;
+    if (slot >= mostSlots) return fault("pos:", pos, " slotId:", slot, " mostSlots:", mostSlots);
+    ++live;
+    if (slot >= positions.size()) positions.resize(std::size_t{slot} + 1, none);
+    if (positions[slot] != none)
+      return fault("pos:", pos, " sequence:", sequence,
+                   " duplicate notification at pos:", positions[slot]);
+    if (!shared.isInCorral(sequence)) positions[slot] = pos;
+  }
+  if (counters_.uniqueNotifications && counters_.uniqueNotifications != live)
+    return fault("unique notifications mismatch, old:", counters_.uniqueNotifications,
+                 " new:", live);
+  if (table.currentPos()) newest = previous;
+  if (shared.minSeq() > newest) return fault("minSeq:", shared.minSeq(), " sequence:", newest);
+  if (shared.corralStart > shared.corralEnd || (!shared.corralStart && shared.corralEnd))
+    return fault("bad corralStart:", shared.corralStart, " corralEnd:", shared.corralEnd);
+  if (shared.corralStart && shared.corralStart < shared.minSeq())
+    return text("ConquerTable::validate() corralStart:", shared.corralStart,
+                " less than minSeq:", shared.minSeq());
+  if (shared.corralEnd > newest) return fault("corralEnd:", shared.corralEnd, " sequence:", newest);
+  return {};
+}
+
+}  // namespace Klast

@@ -1,0 +1,121 @@
+#include "Klast/Validator.h"
+
+#include <ios>
+
+#include "Pelto/DebugHandler.h"
+#include "Pelto/Exception.h"
+#include "Pelto/Util.h"
+
+namespace Klast {
+
+using Pelto::Util::text;
+using AnySlot = SlotWriterTable::AnySlot;
+
+bool Validator::validate(std::uint32_t fenixId, const Walk& walk) {
+  std::string reason;
+  try {
+    reason = findFault(fenixId, walk);
+  } catch (const Pelto::CorruptionDetectedException& damage) {
+    reason = damage.what();
+  } catch (const Pelto::MemoryResourceException& failure) {
+    reason = failure.what();
+  }
+  if (reason.empty()) return true;
+  Pelto::Platform::log(handler_, 0, "Klast/Validator", "validate", "Validator::validate() Klast ",
+                       path_, " validation failed: ", reason);
+  return false;
+}
+
+std::string Validator::findFault(std::uint32_t fenixId, const Walk& walk) {
+  std::string reason;
+  const SlotTable::Header& slots = *slots_.header();
+  buckets_.header()->validate(handler_, buckets_.region().memSize(), fenixId, reason);
+  slots_.validate(fenixId, reason);
+  queue_.validate(fenixId, slots.mostSlots, reason);
+  if (!reason.empty()) return reason;
+
+  occupied_.resize(slots_.capacity());
+  free_.resize(slots_.capacity());
+  notified_.resize(queue_.table().notifications.value);
+  walk([this](std::uint32_t slot) { markOccupied(slot); });
+  if (slots.occupiedSlots != occupiedCount_)
+    return text("Validator::walkOccupiedSlots() mismatch header->occupiedSlots:",
+                slots.occupiedSlots, " count:", occupiedCount_);
+  reason = walkFreeSlots();
+  if (!reason.empty()) return reason;
+  if (occupiedCount_ + freeCount_ != slots_.capacity())
+    return text("Validator::doValidate() bad slotCount:", occupiedCount_ + freeCount_,
+                " occupiedSlots:", occupiedCount_, " freeSlots:", freeCount_,
+                " capacity:", slots_.capacity());
+  return checkNotifications();
+}
+
+void Validator::markOccupied(std::uint32_t slot) {
+  const auto fail = [](const auto&... parts) {
+    throw Pelto::CorruptionDetectedException(text("Validator::markOccupied() ", parts...));
+  };
+  if (occupied_[slot]) fail("duplicate slot: ", slot);
+  occupied_[slot] = true;
+  ++occupiedCount_;
+  const std::uint32_t status = slots_[slot].status();
+  if (!(status & AnySlot::occupied)) fail("missing OCCUPIED bit: 0x", std::hex, status);
+  if (status & AnySlot::lookaside) fail("stuck LOOKASIDE bit: 0x", std::hex, status);
+  const std::uint32_t pos = queue_.positionOf(slot);
+  if (pos == ConquerWriter::none) return;  // in the corral, or dropped when all had seen it
+  if (pos >= queue_.table().currentPos())
+    fail("slot:", slot, " bad conquer index:", pos, " size:", queue_.table().currentPos());
+  if (queue_.table()[pos].slot() != slot)
+    fail("slot:", slot, " bad notification:", pos, " slot:", queue_.table()[pos].slot());
+  if (notified_[pos]) fail("slot:", slot, " duplicate conquer position:", pos);
+  notified_[pos] = true;
+}
+
+std::string Validator::walkFreeSlots() {
+  const auto fault = [](const auto&... parts) {
+    return text("Validator::walkFreeSlots() ", parts...);
+  };
+  for (std::uint32_t i = slots_.header()->freeSlots; i != Ref::end; i = slots_[i].link.ref()) {
+    if (i >= slots_.capacity())
+      return fault("corrupted free slot detected with out of bound index: ", i);
+    if (free_[i]) return fault("duplicate freeSlot detected: ", i);
+    free_[i] = true;
+    ++freeCount_;
+    const std::uint32_t pos = queue_.positionOf(i);
+    if (pos != ConquerWriter::none && pos >= queue_.table().currentPos())
+      return fault("slot index:", i, " has out of range conquer slot: ", pos);
+    if (pos != ConquerWriter::none && queue_.table()[pos].slot() != i)
+      return fault("slot index:", i, " has slot:", queue_.table()[pos].slot(),
+                   " with wrong conquer slot:", pos);
+    if (slots_[i].status() & AnySlot::occupied)
+      return fault("corrupted free slot not marked as empty: ", i);
+  }
+  return {};
+}
+
+// What is in the corral is in the queue besides the slots' latest notifications.
+std::string Validator::checkNotifications() const {
+  const auto fault = [](const auto&... parts) {
+    return text("Validator::doValidate() ", parts...);
+  };
+  const Conquer::Header& table = queue_.table();
+  for (std::uint32_t pos = 0; pos < table.currentPos(); ++pos) {
+    const std::uint32_t slot = table[pos].slot();
+    const std::uint64_t sequence = table[pos].sequence();
+    if (slot == Conquer::Notification::tombstone) continue;
+    const std::uint32_t known = queue_.positionOf(slot);
+    if (queue_.shared().isInCorral(sequence)) {
+      if (known == pos)
+        return fault("corral pos:", pos, " seq:", sequence, " slot:", slot, " conquerPos:", pos);
+      continue;
+    }
+    const bool isOccupied = slot < slots_.capacity() && slots_[slot].status() & AnySlot::occupied;
+    if (!notified_[pos] && isOccupied)
+      return fault("occupied slot:", slot, " on deleted notification:", pos);
+    if (known != pos)
+      return fault("conquer pos:", pos, " has slot:", slot, " seq:", sequence,
+                   " with wrong conquerSlot:", known);
+  }
+  return {};
+}
+
+}  // namespace Klast

@@ -1,0 +1,215 @@
+#pragma once
+
+#include <bit>
+#include <cstdint>
+
+#include "Klast/BucketWriterTable.h"
+#include "Klast/IterHint.h"
+#include "Klast/Ops.h"
+#include "Klast/SlotWriterTable.h"
+#include "Pelto/DebugHandler.h"
+#include "Pelto/Exception.h"
+
+namespace Klast {
+
+/// The list of a table's records, as its writer sees and changes it. SlotLink.h says how it is
+/// sorted. Damage that a walk meets throws Pelto::CorruptionDetectedException; none goes on for
+/// ever.
+template <class K, class V>
+class WriterHashMap {
+ public:
+  /// Where a key is, or belongs. Both stay right when a file moves.
+  struct Place {
+    std::uint32_t before;  // the slot or bucket whose link leads there, written as a reference
+    std::uint32_t slot;    // that of the key, or none
+    bool isFound() const noexcept { return Ref::isSlot(slot); }
+  };
+
+  WriterHashMap(Pelto::Platform::DebugHandler& handler, const RootPath& path, bool localMem,
+                Writer::Counters& counters, SlotWriterTable& slots)
+      : handler_(handler),
+        buckets_(handler, path, localMem, counters),
+        counters_(counters),
+        slots_(slots) {}
+
+  BucketWriterTable& buckets() noexcept { return buckets_; }
+
+  Place find(const K& key, std::uint32_t hash) const;
+  SlotLink& linkAt(std::uint32_t reference) const {
+    return Ref::isSlot(reference) ? slots_[reference].link : buckets_[Ref::bucket(reference)];
+  }
+
+  /// The first record from the start of a bucket on.
+  bool first(std::uint32_t bucket, V& value, IterHint& hint) const;
+  /// The first one behind a key, which may be gone.
+  bool next(const K& key, V& value, IterHint& hint) const;
+
+  /// Keeps the runs of the buckets short, whatever the number of records.
+  void adaptBuckets() {
+    const std::uint32_t records = slots_.header()->occupiedSlots, buckets = buckets_.numBuckets();
+    if (records > buckets) [[unlikely]]
+      growBuckets();
+    else if (records < buckets / 4) [[unlikely]]
+      shrinkBuckets();
+  }
+
+ private:
+  std::uint32_t bucketOf(std::uint32_t slot) const {
+    return Buckets::of(Ops<K, V>::hash(keyAt(slot)), buckets_.numBuckets());
+  }
+  const K& keyAt(std::uint32_t slot) const { return Ops<K, V>::keyOf(slots_.at<V>(slot).value); }
+  void growBuckets();
+  void shrinkBuckets();
+  /// The reference that holds the end of a bucket's run: of what belongs to it with so many
+  /// buckets.
+  std::uint32_t endOfRun(std::uint32_t bucket, std::uint32_t buckets) const;
+  void require(std::uint32_t slot, std::uint32_t bucket, std::uint32_t steps,
+               const char* function) const;
+  bool answer(std::uint32_t slot, std::uint32_t bucket, V& value, IterHint& hint) const;
+  bool goOn(std::uint32_t reference, std::uint32_t bucket, V& value, IterHint& hint) const;
+
+  template <class... Parts>
+  void log(unsigned level, const char* function, const Parts&... parts) const {
+    Pelto::Platform::log(handler_, level, "Klast/WriterHashMap", function,
+                         "WriterHashMap::", function, "() ", parts...);
+  }
+  template <class... Parts>
+  [[noreturn, gnu::cold]] static void corrupt(const char* function, const Parts&... parts) {
+    throw Pelto::CorruptionDetectedException(
+        Pelto::Util::text("WriterHashMap::", function, "() ", parts...));
+  }
+
+  Pelto::Platform::DebugHandler& handler_;
+  BucketWriterTable buckets_;
+  Writer::Counters& counters_;
+  SlotWriterTable& slots_;
+};
+
+/// Checks a slot that a walk through a bucket's run has come to.
+template <class K, class V>
+void WriterHashMap<K, V>::require(std::uint32_t slot, std::uint32_t bucket, std::uint32_t steps,
+                                  const char* function) const {
+  if (steps > slots_.capacity()) [[unlikely]]
+    corrupt(function, "hash chain cycle detected, slotCount:", steps,
+            " capacity:", slots_.capacity());
+  if (!(slots_[slot].status() & SlotWriterTable::AnySlot::occupied)) [[unlikely]]
+    corrupt(function, "slot: ", slot, " not marked as occupied");
+  if (bucketOf(slot) != bucket) [[unlikely]]
+    corrupt(function, "corrupt key detected, slot: ", slot);
+}
+
+template <class K, class V>
+typename WriterHashMap<K, V>::Place WriterHashMap<K, V>::find(const K& key,
+                                                              std::uint32_t hash) const {
+  const std::uint32_t bucket = Buckets::of(hash, buckets_.numBuckets());
+  const std::uint32_t rhash = Pelto::Util::reverse(hash);
+  Place place{Ref::toBucket(bucket), buckets_[bucket].ref()};
+  for (std::uint32_t steps = 1; Ref::isSlot(place.slot); ++steps) {
+    require(place.slot, bucket, steps, "find");
+    const auto& slot = slots_.template at<V>(place.slot);
+    const K& found = Ops<K, V>::keyOf(slot.value);
+    if (slot.rhash() == rhash && Ops<K, V>::equal(found, key)) return place;
+    if (Ops<K, V>::sortsBehind(slot.rhash(), found, rhash, key)) break;
+    place = {place.slot, slot.link.ref()};
+  }
+  return {place.before, Ref::end};
+}
+
+// Iteration.
+
+template <class K, class V>
+bool WriterHashMap<K, V>::answer(std::uint32_t index, std::uint32_t bucket, V& value,
+                                 IterHint& hint) const {
+  require(index, bucket, 0, "next");
+  const auto& slot = slots_.template at<V>(index);
+  const std::uint32_t rhash = Pelto::Util::reverse(Ops<K, V>::hash(keyAt(index)));
+  if (slot.rhash() != rhash)
+    corrupt("next", "corrupt rhash detected, slot: ", index, " slot.rhash:", std::hex, slot.rhash(),
+            " rhash:", rhash);
+  value = slot.value;
+  hint = {slot.status(), index, bucket};
+  return true;
+}
+
+/// With what a reference leads to, which was found in this bucket.
+template <class K, class V>
+bool WriterHashMap<K, V>::goOn(std::uint32_t reference, std::uint32_t bucket, V& value,
+                               IterHint& hint) const {
+  const std::uint32_t buckets = buckets_.numBuckets();
+  for (; !Ref::isSlot(reference); reference = buckets_[bucket].ref()) {
+    const std::uint32_t next = Buckets::next(bucket, buckets);
+    if (reference == Ref::end && next == 0) return false;
+    if (reference == Ref::end)
+      corrupt("next", "thinks we've reached the end of the table, but we're in bucket ", bucket,
+              " when there are numBuckets: ", buckets);
+    if (Ref::bucket(reference) != next)
+      corrupt("verifyNextBucket", "has bucket: ", bucket,
+              " with next bucket: ", Ref::bucket(reference), " and numBuckets: ", buckets);
+    bucket = next;
+  }
+  return answer(reference, bucket, value, hint);
+}
+
+template <class K, class V>
+bool WriterHashMap<K, V>::first(std::uint32_t bucket, V& value, IterHint& hint) const {
+  return goOn(buckets_[bucket].ref(), bucket, value, hint);
+}
+
+// As long as the record that was answered last is where it was, its link leads to the next one.
+template <class K, class V>
+bool WriterHashMap<K, V>::next(const K& key, V& value, IterHint& hint) const {
+  const bool isUsable = hint.slot < slots_.capacity() && hint.bucket < buckets_.numBuckets();
+  if (isUsable && slots_[hint.slot].status() == hint.version &&
+      Ops<K, V>::equal(keyAt(hint.slot), key) && bucketOf(hint.slot) == hint.bucket)
+    return goOn(slots_[hint.slot].link.ref(), hint.bucket, value, hint);
+  ++counters_.nextSlowPaths;
+  const std::uint32_t hash = Ops<K, V>::hash(key);
+  const Place place = find(key, hash);
+  const std::uint32_t before = place.isFound() ? place.slot : place.before;
+  return goOn(linkAt(before).ref(), Buckets::of(hash, buckets_.numBuckets()), value, hint);
+}
+
+// Buckets.
+
+template <class K, class V>
+std::uint32_t WriterHashMap<K, V>::endOfRun(std::uint32_t bucket, std::uint32_t buckets) const {
+  std::uint32_t before = Ref::toBucket(bucket);
+  for (std::uint32_t steps = 0;; ++steps) {
+    const std::uint32_t slot = linkAt(before).ref();
+    if (!Ref::isSlot(slot) || Buckets::of(Ops<K, V>::hash(keyAt(slot)), buckets) != bucket)
+      return before;
+    if (steps > slots_.capacity())
+      corrupt("endOfRun", "hash chain cycle detected, slotCount:", steps,
+              " capacity:", slots_.capacity());
+    before = slot;
+  }
+}
+
+// The new buckets begin where their half of the old runs does. Only once readers can enter there do
+// the old runs end earlier.
+template <class K, class V>
+void WriterHashMap<K, V>::growBuckets() {
+  const std::uint32_t old = buckets_.numBuckets(), buckets = old * 2;
+  log(2, "growBuckets", "growing from: ", old, " to: ", buckets);
+  buckets_.resize(buckets);
+  for (std::uint32_t bucket = 0; bucket < old; ++bucket)
+    buckets_[bucket + old].setRefAtomic(linkAt(endOfRun(bucket, buckets)).ref(),
+                                        Ref::versionIncrement);
+  buckets_.publish(buckets);
+  for (std::uint32_t bucket = 0; bucket < old; ++bucket)
+    linkAt(endOfRun(bucket, buckets))
+        .setRefAtomic(Ref::toBucket(bucket + old), Ref::versionIncrement);
+}
+
+template <class K, class V>
+void WriterHashMap<K, V>::shrinkBuckets() {
+  const std::uint32_t old = buckets_.numBuckets(), buckets = old / 2;
+  for (std::uint32_t bucket = 0; bucket < buckets; ++bucket)
+    linkAt(endOfRun(bucket, old))
+        .setRefAtomic(buckets_[bucket + buckets].ref(), Ref::versionIncrement);
+  buckets_.publish(buckets);
+  buckets_.resize(buckets);
+  log(2, "shrinkBuckets", "shrunk to numBuckets: ", buckets);
+}
+
+}  // namespace Klast

@@ -1,0 +1,262 @@
+#include "Klast/KlastWriter.h"
+
+#include <fcntl.h>
+#include <gmock/gmock.h>
+
+#include <map>
+#include <memory>
+#include <random>
+
+#include "../Mem/tables.h"
+#include "Kiv/Trace.h"
+#include "Klast/KlastTemporary.h"
+#include "Mem/ReaderKickSm.h"
+#include "records.h"
+
+namespace Test {
+namespace {
+
+using Klast::IterHint;
+using Klast::MapDescriptor;
+using testing::HasSubstr;
+using Writer = Klast::KlastWriter<RecordKey, Record>;
+
+struct Writers : testing::TestWithParam<bool> {
+  std::unique_ptr<Writer> start(MapDescriptor options = {.maxSize = 100}) {
+    options.localMem = GetParam();
+    auto writer = std::make_unique<Writer>(handler, "table", RecordOps(), options, "Test::Owner");
+    EXPECT_TRUE(writer->initialize());
+    return writer;
+  }
+
+  const TablesFolder folder;
+  Pelto::EventLoop loop;
+  Pelto::Platform::DebugHandler handler{"writer"};
+};
+
+std::map<std::uint32_t, std::uint32_t> contents(const Writer& writer) {
+  std::map<std::uint32_t, std::uint32_t> found;
+  Record record;
+  IterHint hint;
+  for (bool isThere = writer.first(record, hint); isThere;
+       isThere = writer.next(record.key, record, hint)) {
+    EXPECT_TRUE(record.isSound());
+    EXPECT_TRUE(found.emplace(record.key.number, record.value).second);
+  }
+  return found;
+}
+
+// Every operation at random, through growth and shrinking, against a plain map. The files of a
+// writer that has ended are gone on with.
+TEST_P(Writers, doWhatAMapDoes) {
+  const unsigned seed = std::random_device()();
+  SCOPED_TRACE("seed " + std::to_string(seed));
+  std::mt19937 random(seed);
+  const auto below = [&](unsigned limit) { return static_cast<unsigned>(random() % limit); };
+  std::map<std::uint32_t, std::uint32_t> expected;
+  for (const bool alwaysMoves : {false, true}) {
+    Mem::Local::alwaysMovesIs(alwaysMoves);
+    std::unique_ptr<Writer> writer = start();
+    for (int round = 0; round < 60; ++round) {
+      const unsigned keys = 1 + below(2000), deletions = below(10);
+      for (int step = 0; step < 300; ++step) {
+        const RecordKey key{below(keys)};
+        Record removed;
+        bool isThere = expected.contains(key.number);
+        if (below(10) < deletions) {
+          EXPECT_EQ(writer->remove(key, removed), isThere);
+          EXPECT_TRUE(!isThere || removed.value == expected[key.number]);
+          expected.erase(key.number);
+        } else if (below(3)) {
+          const Record record(key, below(1000));
+          EXPECT_EQ(*writer->write(record, true), record);
+          expected[key.number] = record.value;
+        } else if (Record* staged =
+                       below(2) ? writer->directWrite(key) : writer->directUpdate(key)) {
+          EXPECT_EQ(staged->key, key);
+          *staged = Record(key, below(1000));
+          expected[key.number] = staged->value;
+          writer->directCommit();
+        }
+        writer->lookup(key, isThere);
+        EXPECT_EQ(isThere, expected.contains(key.number));
+      }
+      EXPECT_EQ(contents(*writer), expected);
+      EXPECT_EQ(writer->members(), expected.size());
+      ASSERT_TRUE(writer->validate());
+      if (below(5) || GetParam()) continue;
+      const std::uint64_t sequence = writer->sequence();
+      writer.reset();
+      writer = start();
+      EXPECT_EQ(writer->sequence(), sequence);
+      ASSERT_EQ(contents(*writer), expected);
+    }
+    if (GetParam()) expected.clear();
+  }
+  Mem::Local::alwaysMovesIs(false);
+}
+
+INSTANTIATE_TEST_SUITE_P(LocalMem, Writers, testing::Bool());
+
+/// A writer of files, and what its log says.
+struct SharedWriter : testing::Test {
+  SharedWriter() {
+    Kiv::traceOutputIs([this](const std::string& line) { log += line + '\n'; });
+    Kiv::traceLevelsIs("writer", 0b11);
+  }
+  ~SharedWriter() override {
+    Kiv::traceLevelsIs("writer", 1);
+    Kiv::traceOutputIs(nullptr);
+  }
+  std::unique_ptr<Writer> start(MapDescriptor options = {.maxSize = 1000}) {
+    options.localMem = false;
+    auto writer = std::make_unique<Writer>(handler, "table", RecordOps(), options, "Test::Owner");
+    writer->initialize();
+    return writer;
+  }
+
+  const TablesFolder folder;
+  const Klast::RootPath path{"table"};
+  Pelto::EventLoop loop;
+  Pelto::Platform::DebugHandler handler{"writer"};
+  std::string log;
+};
+
+struct Damage {
+  const char* file;
+  std::size_t offset;
+  std::uint32_t word;
+  const char* reason;
+};
+
+constexpr std::size_t slotOf(std::uint32_t index) { return 184 + 32 * (index + 1); }
+
+// The table has the keys 0 to 39, in the slots of these numbers, and 64 buckets.
+const Damage damages[] = {
+    {"slots", 0, 1, "bad magic"},
+    {"slots", 8, 12, "bad version: 12"},
+    {"slots", 12, 77, "will be lost"},
+    {"slots", 152, 5, "checksum fail"},
+    {"slots", 164, 65, "bad occupiedSlots: 65"},
+    {"slots", 164, 39, "mismatch header->occupiedSlots:39 count:40"},
+    {"slots", 168, 64, "bad freeSlots: 64"},
+    {"slots", 168, 0, "corrupted free slot not marked as empty: 0"},
+    {"slots", 172, 63, "bad mostSlots:63"},
+    {"slots", 180, 0x08000000, "bad shmem size"},
+    {"slots", slotOf(3) + 4, 3, "duplicate slot: 3"},
+    {"slots", slotOf(3) + 4, 64, "out-of-range index: 64"},
+    {"slots", slotOf(3) + 8, 4, "slot: 3 not marked as occupied"},
+    {"slots", slotOf(3) + 8, 7, "stuck LOOKASIDE bit: 0x7"},
+    {"slots", slotOf(3) + 12, 1, "corrupt rhash detected, slot: 3"},
+    {"slots", slotOf(3) + 16, 4, "corrupt key detected, slot: 3"},
+    {"slots", slotOf(63) + 4, 50, "duplicate freeSlot detected: 50"},
+    {"slots", slotOf(63) + 4, 64, "out of bound index: 64"},
+    {"buckets", 0, 1, "bad magic"},
+    {"buckets", 8, 3, "bad version: 3"},
+    {"buckets", 12, 77, "will be lost"},
+    {"buckets", 20, 0, "found invalid numBuckets:5:0"},
+    {"buckets", 20, 3, "found invalid numBuckets:5:3"},
+    {"buckets", 20, 0x80000001, "bad numBuckets"},
+    {"buckets", 20, 0x40000000, "bad shmem size"},
+    {"buckets", 32 + 4, 0x80000001, "with next bucket: 1"},
+    {"buckets", 32 + 4, 0xffffffff, "thinks we've reached the end"},
+    {"conquer.1", 0, 1, "bad magic"},
+    {"conquer.1", 8, 3, "bad version: 3"},
+    {"conquer.1", 16, 1000, "minSeq:1000 sequence:40"},
+    {"conquer.1", 36, 2, "bad tableId:2"},
+    {"conquer.1", 40, 5, "bad corralStart:5"},
+    {"conquer.1", 48, 5, "bad corralStart:0"},
+    {"conquer.1", 60, 0x20000000, "bad shmem size"},
+    {"conquer.1", 64, 1000, "out of range"},
+    {"conquer.1", 68, 7, "bad order: 2"},
+    {"conquer.1", 68 + 8, 64, "slotId:64 mostSlots:64"},
+    {"conquer.1", 68 + 8, 1, "duplicate notification at pos:0"},
+    {"conquer.2", 8, 3, "bad version: 3"},
+};
+
+// Whatever the files say, the writer finds out, says why, and starts anew.
+TEST_F(SharedWriter, findsDamage) {
+  for (const Damage& each : damages) {
+    SCOPED_TRACE(std::string(each.file) + " at " + std::to_string(each.offset));
+    std::unique_ptr<Writer> writer = start();
+    for (std::uint32_t i = 0; i < 40; ++i) writer->write(Record(RecordKey{i}, i), true);
+    writer.reset();
+    {
+      const Mem::Descriptor file = path.openFile(each.file, O_RDWR);
+      ASSERT_EQ(::pwrite(file.get(), &each.word, 4, static_cast<off_t>(each.offset)), 4);
+    }
+    log.clear();
+    writer = start();
+    EXPECT_THAT(log, HasSubstr(each.reason));
+    EXPECT_EQ(writer->members(), 0u);
+    writer->write(Record(RecordKey{7}, 7), true);
+    EXPECT_TRUE(writer->validate());
+    writer->cleanup();
+  }
+}
+
+// A name can't be written over: what is there belongs to somebody.
+TEST_F(SharedWriter, isTheOnlyOne) {
+  std::unique_ptr<Writer> first = start();
+  first->write(Record(RecordKey{1}, 1), true);
+  EXPECT_THROW(start(), Pelto::InvalidInitializeException);
+  Writer detached(handler, "table", RecordOps(), {.localMem = false, .maxSize = 9}, "");
+  EXPECT_THROW(detached.cleanup(), Pelto::InvalidInitializeException);
+  EXPECT_EQ(contents(*first).size(), 1u);
+  first->cleanup();
+  EXPECT_FALSE(path.open());
+}
+
+/// A shadow that says how far it has read, and does nothing else.
+struct SlowShadow : Mem::ReaderKickSm {
+  SlowShadow(Pelto::Platform::DebugHandler& handler, const Klast::RootPath& path,
+             const Writer& writer)
+      : ReaderKickSm(handler, path) {
+    doConnect(writer.fenixId());
+    sendSequence(writer.sequence());
+  }
+  void readerKicksCounterInc(std::uint32_t) override {}
+  std::uint64_t doProcessNotifications() override { return 0; }
+  void handleConnected() override {}
+  void handleAck() override {}
+  void handleEnabled() override {}
+};
+
+// As long as a shadow has to hear of a shrink, there is no other one; and the table outlives its
+// writer in each state.
+TEST_F(SharedWriter, keepsItsRecordsThroughAShrink) {
+  for (const bool hasReadAll : {false, true}) {
+    std::unique_ptr<Writer> writer = start();
+    for (std::uint32_t i = 0; i < 500; ++i) writer->write(Record(RecordKey{i}, i), true);
+    SlowShadow shadow(handler, path, *writer);
+    settle(loop);
+    const auto removeTo = [&](std::uint32_t left) {
+      Record removed;
+      for (std::uint32_t i = 500 - writer->members(); i < 500 - left; ++i)
+        writer->remove(RecordKey{i}, removed);
+    };
+    removeTo(100);
+    const std::uint32_t capacity = writer->capacity();
+    EXPECT_LT(capacity, 500u);
+    removeTo(31);
+    EXPECT_EQ(writer->capacity(), capacity);
+    if (hasReadAll) {
+      shadow.sendSequence(writer->sequence());
+      settle(loop);
+      EXPECT_EQ(writer->capacity(), 64u);
+      EXPECT_FALSE(writer->quiesced());
+      for (std::uint32_t i = 0; i < 30; ++i) writer->write(Record(RecordKey{i}, i), true);
+      shadow.sendSequence(writer->sequence());
+      settle(loop);
+    }
+    EXPECT_TRUE(writer->validate());
+    const auto before = contents(*writer);
+    writer.reset();
+    writer = start();
+    EXPECT_EQ(contents(*writer), before);
+    writer->cleanup();
+  }
+}
+
+}  // namespace
+}  // namespace Test
