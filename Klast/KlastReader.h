@@ -69,6 +69,11 @@ class KlastReader final : public KlastBase<K, V> {
     const bool slotsHaveChanged = slots_.doResize();
     return buckets_.doResize() || slotsHaveChanged;
   }
+  /// How many slots the writer has now.
+  std::uint32_t numSlots() const { return slots_.header() ? slots_.liveCount().value : 0; }
+  /// Which record was answered last. A shadow that answers one in its place says so.
+  const Mem::VersionAnchor& anchor() const noexcept { return slots_.anchor(); }
+  void anchorIs(const Mem::VersionAnchor& anchor) const noexcept { slots_.anchorIs(anchor); }
   /// Those of the shadow too.
   Reader::Counters& counters() const noexcept { return counters_; }
 
@@ -86,12 +91,8 @@ class KlastReader final : public KlastBase<K, V> {
     const SlotLink* link_;
     SlotLink then_;
   };
-  /// Where a search ends: at a slot that had this status, or at a link that leads to none.
-  struct Place {
-    std::uint32_t bucket;
-    std::uint32_t ref;
-    std::uint32_t status = 0;
-  };
+  /// Where a search ends: at a record, or with the version 0 at a link that leads to none.
+  using Place = IterHint;
   enum class Wanted { same, following };
 
   /// Finds the key, or the first record that sorts behind it, in the run of the key's bucket.
@@ -99,7 +100,7 @@ class KlastReader final : public KlastBase<K, V> {
   Place search(const K& key, V& value) const;
   // One attempt each.
   bool doLookup(const K& key, V& value) const;
-  bool doFirst(std::uint32_t bucket, V& value, IterHint& hint) const;
+  Place doFirst(std::uint32_t bucket, V& value) const;
   bool doNext(const K& key, V& value, IterHint& hint) const;
   bool follow(const IterHint& hint, const K& key, V& value, Place& next) const;
 
@@ -109,15 +110,14 @@ class KlastReader final : public KlastBase<K, V> {
   std::uint32_t copy(std::uint32_t slot, V& value) const {
     return slots_.read(slots_[slot], [&](const Slot<V>& image) { image.copyValue(value); });
   }
-  void hintIs(IterHint& hint, const Place& place) const {
-    hint = {place.status, place.ref, place.bucket};
-    slots_.anchorIs(slots_[place.ref], place.status);
-  }
+  /// Remembers which record is answered.
+  void foundAt(const Place& place) const { slots_.anchorIs(slots_[place.slot], place.version); }
   bool answer(bool found) const {
     if (!found) slots_.anchorDel();
     return found;
   }
 
+  void require(const char* function, const Place& place, const V& value) const;
   void verifyNextBucket(std::uint32_t bucket, std::uint32_t next) const;
   /// The writer may be about to double or halve the number of buckets: then a run is still, or
   /// already, that of half as many.
@@ -125,10 +125,9 @@ class KlastReader final : public KlastBase<K, V> {
     const std::uint32_t hash = this->ops_.hash(key), count = buckets_.count();
     return Buckets::of(hash, count) == bucket || Buckets::of(hash, count / 2) == bucket;
   }
-  /// In the list of the table.
-  static bool sortsBehind(std::uint32_t rhash, const K& found, std::uint32_t hash, const K& key) {
-    const std::uint32_t wanted = Pelto::Util::reverse(hash);
-    return rhash != wanted ? rhash > wanted : Ops<K, V>::less(key, found);
+  bool isBehind(const K& found, const K& key) const {
+    const std::uint32_t hash = this->ops_.hash(found), other = this->ops_.hash(key);
+    return hash == other ? this->ops_.less(key, found) : Buckets::isBehind(hash, other);
   }
   std::uint32_t live(std::uint32_t SlotTable::Header::*word) const {
     return slots_.header() ? Mem::Atomics::load32(&(slots_.header()->*word)) : 0;
@@ -211,7 +210,8 @@ auto KlastReader<K, V>::settled(Attempt attempt) const {
 template <class K, class V>
 const V& KlastReader<K, V>::lookup(const K& key, bool& found, V* out) const {
   V& value = out ? *out : result_;
-  found = settled([&] { return doLookup(key, value); });
+  const K wanted = key;  // it may lie in `out`
+  found = settled([&] { return doLookup(wanted, value); });
   if (found) [[likely]]
     return value;
   slots_.anchorDel();
@@ -221,17 +221,22 @@ const V& KlastReader<K, V>::lookup(const K& key, bool& found, V* out) const {
 
 template <class K, class V>
 bool KlastReader<K, V>::first(V& value, IterHint& hint) const {
-  const bool found = settled([&] { return doFirst(0, value, hint); });
+  const bool found = settled([&] {
+    const Place place = doFirst(0, value);
+    if (place.version) foundAt(hint = place);
+    return place.version != 0;
+  });
   if (!found) value = this->ops_.defaultValue();
   return answer(found);
 }
 
 template <class K, class V>
 bool KlastReader<K, V>::next(const K& key, V& value, IterHint& hint) const {
+  const K behind = key;  // it may lie in `value`
   bool isRepeated = false;
   return answer(settled([&] {
     if (std::exchange(isRepeated, true)) hint.bucket = IterHint::stale;
-    return doNext(key, value, hint);
+    return doNext(behind, value, hint);
   }));
 }
 
@@ -239,14 +244,15 @@ template <class K, class V>
 bool KlastReader<K, V>::getValue(std::uint32_t slot, V& value) const {
   return answer(settled([&] {
     const std::uint32_t status = slot < capacity() ? copy(slot, value) : 0;
-    if (status & Slot<V>::occupied) slots_.anchorIs(slots_[slot], status);
-    return (status & Slot<V>::occupied) != 0;
+    const bool isThere = status & Slot<V>::occupied;
+    if (isThere) slots_.anchorIs(slots_[slot], status);
+    return isThere;
   }));
 }
 
 template <class K, class V>
 bool KlastReader<K, V>::safeValue(std::uint32_t slot, V& value) const {
-  const std::uint32_t there = slots_.header() ? slots_.liveCount().value : 0;
+  const std::uint32_t there = numSlots();
   if (slot >= there)
     log(5, "safeValue", "slotIndex:", slot, " shmemCapacity:", there, ", returning not found");
   else
@@ -263,35 +269,34 @@ template <typename KlastReader<K, V>::Wanted wanted>
 auto KlastReader<K, V>::search(const K& key, V& value) const -> Place {
   constexpr bool isLookup = wanted == Wanted::same;
   constexpr char const* function = isLookup ? "doLookup" : "doNext";
-  const std::uint32_t hash = this->ops_.hash(key);
-  const std::uint32_t bucket = Buckets::of(hash, buckets_.count());
+  const std::uint32_t bucket = Buckets::of(this->ops_.hash(key), buckets_.count());
   for (;; ++counters_.chainRetries) {
     Followed link(buckets_[bucket]);
     for (std::uint32_t steps = 1;; ++steps) {
       const std::uint32_t at = link.ref();
-      if (!Ref::isSlot(at)) return {bucket, at};
+      if (!Ref::isSlot(at)) return {0, at, bucket};
       if (steps > capacity())
         fail(function, "hash chain cycle detected, slotCount:", steps, " capacity:", capacity());
 
       const Slot<V>& slot = slots_[at];
       K found = key;
-      bool isSame = false, isBehind = false;
+      bool isSame = false, isPast = false;
       // Most often the first record is the one. So nothing else is looked at before its key.
       const std::uint32_t status = slots_.read(slot, [&](const Slot<V>& image) {
         found = image.template key<K>();
         isSame = this->ops_.equal(found, key);
-        isBehind = !isSame && sortsBehind(image.rhash(), found, hash, key);
-        if (isLookup ? isSame : isBehind) image.copyValue(value);
+        isPast = !isSame && isBehind(found, key);
+        if (isLookup ? isSame : isPast) image.copyValue(value);
       });
       const Followed next(slot.link);
       if (!link.holds()) break;
       if (!(status & Slot<V>::occupied))
         fail(function, "slot:", at, " not marked as occupied key:", found);
-      if (isLookup && isSame) return {bucket, at, status};
+      if (isLookup && isSame) return {status, at, bucket};
       if (!belongs(found, bucket))
         fail(function, "corrupt key detected key:", found,
              isLookup ? " bucketIndex:" : " bucketIndex ", bucket);
-      if (isBehind) return isLookup ? Place{bucket, Ref::end} : Place{bucket, at, status};
+      if (isPast) return isLookup ? Place{0, Ref::end, bucket} : Place{status, at, bucket};
       link = next;
     }
   }
@@ -304,36 +309,31 @@ bool KlastReader<K, V>::doLookup(const K& key, V& value) const {
     return false;
   }
   const Place place = search<Wanted::same>(key, value);
-  if (place.status) [[likely]] {
-    slots_.anchorIs(slots_[place.ref], place.status);
+  if (place.version) [[likely]] {
+    foundAt(place);
     return true;
   }
-  if (place.ref != Ref::end) (void)buckets_[Ref::bucket(place.ref)];
+  if (place.slot != Ref::end) (void)buckets_[Ref::bucket(place.slot)];
   buckets_.checkResize();
   return false;
 }
 
-/// Goes to the first record of this bucket or, if that is empty, of the next one that isn't.
+/// The first record of this bucket or, if that is empty, of the next one that isn't.
 template <class K, class V>
-bool KlastReader<K, V>::doFirst(std::uint32_t bucket, V& value, IterHint& hint) const {
+auto KlastReader<K, V>::doFirst(std::uint32_t bucket, V& value) const -> Place {
   const std::uint32_t count = buckets_.count();
   for (std::uint32_t hops = 0; count != 0;) {
     const Followed link(buckets_[bucket]);
     const std::uint32_t at = link.ref();
     if (Ref::isSlot(at)) {
-      const std::uint32_t status = copy(at, value);
-      const K& key = this->ops_.keyOf(value);
-      if (!link.holds()) {
-        ++counters_.chainRetries;
-        continue;
+      const Place place{copy(at, value), at, bucket};
+      if (link.holds()) {
+        require("first", place, value);
+        log(9, "first", value, " found at bucket ", bucket, ", saving ", place);
+        return place;
       }
-      if (!(status & Slot<V>::occupied))
-        fail("first", "slot:", at, " not marked as occupied key:", key);
-      if (!belongs(key, bucket))
-        fail("first", "corrupt key detected, key:", key, " bucket:", bucket);
-      hintIs(hint, {bucket, at, status});
-      log(9, "first", value, " found at bucket ", bucket, ", saving ", hint);
-      return true;
+      ++counters_.chainRetries;
+      continue;
     }
     verifyNextBucket(bucket, Ref::bucket(at));
     if (at == Ref::end) break;
@@ -342,30 +342,35 @@ bool KlastReader<K, V>::doFirst(std::uint32_t bucket, V& value, IterHint& hint) 
     bucket = Ref::bucket(at);
   }
   log(8, "first", "none found!");
-  return false;
+  return {};
 }
 
 template <class K, class V>
 bool KlastReader<K, V>::doNext(const K& key, V& value, IterHint& hint) const {
   if (buckets_.count() == 0) return false;
-  Place next{};
+  Place next;
   if (!follow(hint, key, value, next)) {
     ++counters_.shadowHintMisses;
     next = search<Wanted::following>(key, value);
   }
-  if (next.status) {
-    hintIs(hint, next);
-    log(9, "doNext", key, " success ", value, ", saving ", hint);
-    return true;
+  if (!next.version) {
+    const std::uint32_t bucket = Ref::bucket(next.slot);
+    verifyNextBucket(next.bucket, bucket);
+    if (next.slot != Ref::end) {
+      log(9, "doNext", key, " next bucket ", bucket);
+      next = doFirst(bucket, value);
+    }
   }
-  const std::uint32_t bucket = Ref::bucket(next.ref);
-  verifyNextBucket(next.bucket, bucket);
-  if (next.ref == Ref::end) {
+  if (!next.version) {
     log(9, "doNext", key, " failed");
     return false;
   }
-  log(9, "doNext", key, " next bucket ", bucket);
-  return doFirst(bucket, value, hint);
+  // Or an iteration over a damaged table might never end.
+  if (!isBehind(this->ops_.keyOf(value), key))
+    fail("doNext", "corrupt order detected key:", this->ops_.keyOf(value), " behind key:", key);
+  log(9, "doNext", key, " success ", value, ", saving ", next);
+  foundAt(hint = next);
+  return true;
 }
 
 /// Takes the step that the hint makes possible. False if the record there isn't the one it was.
@@ -374,19 +379,27 @@ bool KlastReader<K, V>::follow(const IterHint& hint, const K& key, V& value, Pla
   if (hint.slot >= capacity() || hint.bucket >= buckets_.count()) return false;
   const Slot<V>& slot = slots_[hint.slot];
   const Followed link(slot.link);
-  // The key too: the slot may have been away for a while, and the status have begun again.
+  // The key too: the slot may have been away for a while, and its status have begun again.
   const bool isSame = this->ops_.equal(slot.template key<K>(), key);
   if (!isSame || slot.status() != hint.version) return false;
-  next = {hint.bucket, link.ref()};
-  if (!Ref::isSlot(next.ref)) return true;
-  next.status = copy(next.ref, value);
-  const K& found = this->ops_.keyOf(value);
+  next = {0, link.ref(), hint.bucket};
+  if (!Ref::isSlot(next.slot)) return true;
+  next.version = copy(next.slot, value);
   if (!link.holds()) return false;
-  if (!(next.status & Slot<V>::occupied))
-    fail("doNext", "slot:", next.ref, " not marked as occupied key:", found);
-  if (!belongs(found, hint.bucket))
-    fail("doNext", "corrupt key detected key:", found, " bucketIndex ", hint.bucket);
+  require("doNext", next, value);
   return true;
+}
+
+/// What the list leads to is a record, and one of this bucket.
+template <class K, class V>
+void KlastReader<K, V>::require(const char* function, const Place& place, const V& value) const {
+  const K& key = this->ops_.keyOf(value);
+  const bool isFirst = function[0] == 'f';
+  if (!(place.version & Slot<V>::occupied))
+    fail(function, "slot:", place.slot, " not marked as occupied key:", key);
+  if (!belongs(key, place.bucket))
+    fail(function, "corrupt key detected", isFirst ? "," : "", " key:", key,
+         isFirst ? " bucket:" : " bucketIndex ", place.bucket);
 }
 
 template <class K, class V>

@@ -3,6 +3,8 @@
 #include <functional>
 #include <utility>
 
+#include "Kiv/Exception.h"
+
 namespace Klast {
 
 /// What a table calls when it changes. One that is left out does nothing.
@@ -23,5 +25,15 @@ struct Notify {
   std::function<void(const K&)> keyFn;     // a key shadow has a new or changed key
   std::function<void(const K&)> keyDelFn;  // either has dropped one
 };
+
+/// Calls what belongs to the owner. A fault in there must not cost it the changes that follow.
+template <class Call>
+void tellOwner(const Call& call) noexcept {
+  try {
+    call();
+  } catch (...) {
+    Kiv::traceException("the owner of a table");
+  }
+}
 
 }  // namespace Klast

@@ -44,6 +44,7 @@ class SlotReaderTable : public FollowedTable<SlotTable> {
     const auto* const word = reinterpret_cast<const char*>(&slot.statusWord);
     anchor_ = {{status, static_cast<std::uint32_t>(word - base)}, base};
   }
+  void anchorIs(const Mem::VersionAnchor& anchor) noexcept { anchor_ = anchor; }
   void anchorDel() noexcept { anchor_ = {}; }
   const Mem::VersionAnchor& anchor() const noexcept { return anchor_; }
   void validateAnchor() const { anchor_.validate(region_.base(), region_.mappedSize()); }

@@ -1,0 +1,338 @@
+#include "Klast/ConquerReader.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "Klast/ControlBase.h"
+#include "Klast/ShadowFollower.h"
+#include "Klast/Util.h"
+#include "Pelto/DebugHandler.h"
+#include "Pelto/Exception.h"
+#include "Pelto/Util.h"
+
+namespace Klast {
+
+using Pelto::CorruptionDetectedException;
+using Pelto::Util::text;
+
+template <class... Parts>
+void ConquerReader::log(unsigned level, const char* function, const Parts&... parts) const {
+  Pelto::Platform::log(handler_, level, "Klast/ConquerReader", function,
+                       "ConquerReader::", function, "() ", parts...);
+}
+
+ConquerReader::ConquerReader(ShadowFollower& shadow, Pelto::Platform::DebugHandler& handler,
+                             const RootPath& path, Reader::Counters& counters)
+    : Conquer(handler, path, false),
+      ReaderKickSm(handler, path),
+      shadow_(shadow),
+      counters_(counters) {}
+
+bool ConquerReader::initialize(std::uint32_t fenixId) {
+  constexpr char function[] = "initialize";
+  const auto fails = [&](const auto&... why) {
+    log(0, function, why...);
+    return false;
+  };
+  if (!attachConquer(ConquerTableId::primary) || !attachConquer(ConquerTableId::secondary))
+    return fails("failed to attach");
+  const std::uint32_t now = SharedMem::FenixFile::read(path_);
+  if (now == 0) return fails("failed to read fenix file");
+  // The slots are another writer's: there will be an event for this one.
+  if (now != fenixId) return fails("found the writer restarted, fenixId: ", now);
+  std::string reason;
+  if (!isSound(ConquerTableId::primary, fenixId, reason) ||
+      !isSound(ConquerTableId::secondary, fenixId, reason)) {
+    fails("failed validation, reason: ", reason);
+    Util::writeCorruptionFile(handler_, path_, reason);
+    return false;
+  }
+  getTable();
+  forgetPosition();
+  doConnect(fenixId);
+  return true;
+}
+
+bool ConquerReader::attachConquer(ConquerTableId id) {
+  constexpr char function[] = "attachConquer";
+  Mem::SharedMemWrapper& file = region(id);
+  if (file.memSize() == 0) {
+    log(0, function, file.getFilename(), " no shared memory region yet");
+    return false;
+  }
+  if (!file.attach(sizeof(Header), Mem::Mode::reader)) {
+    log(0, function, "cannot attach to file ", file.getFilename(), " with size:", sizeof(Header));
+    return false;
+  }
+  mapped_[static_cast<std::size_t>(id)] = {{0xffffffff, 0}};
+  header(id)->trace(handler_);
+  return true;
+}
+
+bool ConquerReader::isSound(ConquerTableId id, std::uint32_t fenixId, std::string& reason) {
+  Header copy;  // first: the file always has room for what its header says
+  Mem::Atomics::load(copy, header(id));
+  return copy.validate(handler_, region(id).memSize(), fenixId, reason);
+}
+
+void ConquerReader::detach() noexcept {
+  doCloseWriterConnection();
+  notifying(false);
+  detachTables();
+}
+
+/// Maps the current file anew if it has room for another number of notifications.
+bool ConquerReader::doResize() {
+  constexpr char function[] = "doResize";
+  Mem::SharedMemWrapper& file = region(currentId_);
+  Mem::VerU32& mapped = mapped_[static_cast<std::size_t>(currentId_)];
+  Mem::VerU32 wanted;
+  for (;;) {
+    wanted = current()->notifications.loadAtomic();
+    if (wanted.version == mapped.version) return false;
+    const std::uint32_t fileSize = file.memSize();
+    if (fileSize >= size(wanted.value)) break;
+    if (!isCurrent()) return false;
+    if (current()->notifications.loadAtomic().version == wanted.version)
+      throw CorruptionDetectedException(
+          text("ConquerReader::doResize() requesting to map ", file.getFilename(), ' ',
+               wanted.value, " conquer notifications. Requested file resize to ",
+               size(wanted.value), " but real file size is ", fileSize));
+  }
+  log(5, function, file.getFilename(), " from ", mapped, " notifications to ", wanted.value);
+  const void* const old = file.base();
+  if (!file.resize(static_cast<std::uint32_t>(size(wanted.value))))
+    throw Pelto::MemoryResourceException(text("ConquerReader::doResize() failed to resize ",
+                                              file.getFilename(), " to size ", size(wanted.value),
+                                              " : ", file.reason()));
+  if (file.base() != old) {
+    log(5, function, "changed base address mapping from ", old, " to ",
+        static_cast<const void*>(file.base()));
+    ++counters_.conquerRemaps;
+  }
+  ++counters_.conquerResizes;
+  mapped = wanted;
+  forgetPosition();
+  log(5, function, "successful");
+  return true;
+}
+
+auto ConquerReader::at(std::uint32_t pos) const -> const Notification& {
+  const std::uint32_t mapped = mapped_[static_cast<std::size_t>(currentId_)].value;
+  if (pos >= mapped) [[unlikely]]
+    throw CorruptionDetectedException(
+        text("ConquerReader::ConquerSlots::operator[] out-of-range index:", pos, " max:", mapped));
+  return (*current())[pos];
+}
+
+/// After a switch of files, finds where to go on. False if there is nothing in the queue.
+bool ConquerReader::findPosition() {
+  while (!isCurrent()) {
+    ++counters_.conquerSwaps;
+    getTable();
+    doResize();
+    const std::uint32_t count = current()->currentPos();
+    currentPos_ = count ? positionBehind(lastSeq_, count) : 0;
+    if (isCurrent()) return count > 0;
+    log(7, "findPosition", "conquerSwapped again");
+  }
+  return true;
+}
+
+/// The position of the first notification behind this sequence. 0 if the sequence isn't between
+/// the first and the last: what is read there then tells whether that can be.
+std::uint32_t ConquerReader::positionBehind(std::uint64_t sequence, std::uint32_t count) {
+  std::uint32_t low = 0, high = count - 1, pos = 0;
+  while (low <= high && at(low).sequence() <= sequence && sequence <= at(high).sequence()) {
+    ++counters_.conquerSearchSteps;
+    const std::uint32_t middle = low + (high - low) / 2;
+    const std::uint64_t found = at(middle).sequence();
+    if (found == sequence) {
+      log(7, "findPosition", "mid pos:", middle + 1);
+      return middle + 1;
+    }
+    if (found < sequence) {
+      pos = low = middle + 1;
+    } else {
+      pos = middle;
+      if (middle == 0) break;
+      high = middle - 1;
+    }
+  }
+  log(9, "findPosition", "low pos:", pos);
+  return pos;
+}
+
+std::uint64_t ConquerReader::latestSequence() {
+  for (;;) {
+    std::uint64_t latest = 0;
+    try {
+      findPosition();
+      if (const std::uint32_t count = current()->currentPos()) latest = at(count - 1).sequence();
+    } catch (const CorruptionDetectedException&) {
+      if (!doResize() && isCurrent()) throw;
+    }
+    if (isCurrent()) return latest;
+  }
+}
+
+bool ConquerReader::validateNotif() const {
+  return at(currentPos_).slot() != Notification::tombstone && isCurrent();
+}
+
+bool ConquerReader::quiesced() const {
+  constexpr char function[] = "quiesced";
+  if (!isCurrent()) {
+    log(5, function, "conquer swapped");
+    return false;
+  }
+  const std::uint32_t count = current()->currentPos(), newest = count ? count - 1 : 0;
+  if (newest >= mapped_[static_cast<std::size_t>(currentId_)].value) {
+    log(5, function, "latest notification out-of-range");
+    return false;
+  }
+  const std::uint64_t writerSeq = at(newest).sequence();
+  log(5, function, "writerSeq:", writerSeq, " shadowSeq:", counters_.shadowSeq);
+  return writerSeq == counters_.shadowSeq && isCurrent();
+}
+
+/// Whether the writer may have dropped changes that the shadow has never seen.
+bool ConquerReader::isOutOfSync() const noexcept {
+  return queue()->minSeq() > std::max(lastSeq_, previousSeqSent);
+}
+
+void ConquerReader::handleConnected() {
+  if (connected) {
+    ++counters_.connections;
+    log(5, "handleConnected", "connections: ", counters_.connections);
+  } else {
+    hasLostWriter_ = true;
+    shadow_.front().handleDisconnect();
+  }
+}
+
+// A writer that was killed may have changed a slot without telling of it. So a shadow that comes
+// back looks at all of them.
+void ConquerReader::handleAck() try {
+  log(1, "handleAck", "minSeq:", queue()->minSeq(), " previousSeqSent:", previousSeqSent);
+  enabled = false;
+  if (std::exchange(hasLostWriter_, false) || isOutOfSync())
+    shadow_.resync();
+  else
+    shadow_.maybeEnableConquer();
+} catch (...) {
+  shadow_.giveUp();
+}
+
+void ConquerReader::enable() {
+  enabled = true;
+  handleEnabled();
+}
+
+void ConquerReader::handleEnabled() {
+  if (!enabled) return;
+  lastSeq_ = counters_.shadowSeq;
+  forgetPosition();
+  doConquer();
+}
+
+// What isn't enabled any more has nothing to tell the writer, either.
+std::uint64_t ConquerReader::doProcessNotifications() try {
+  if (!shadow_.isApplying()) conquer();
+  return enabled ? lastSeq_ : previousSeqSent;
+} catch (...) {
+  shadow_.giveUp();
+  return previousSeqSent;
+}
+
+void ConquerReader::conquer() {
+  constexpr char function[] = "conquer";
+  TimeSlice slice = shadow_.timeSlice();
+  std::uint32_t count = 0;
+  log(5, function, "Walking conquer queue, sample:", shadow_.sample(),
+      " yieldTime:", shadow_.yieldTime(), " currentPos:", currentPos_, " start:", slice.start());
+  for (bool hasMore = true; hasMore && enabled && !stop;) {
+    if (slice.isOver()) {
+      yield = true;
+      ++counters_.conquerYields;
+      break;
+    }
+    try {
+      hasMore = applyNext(count);
+    } catch (const CorruptionDetectedException&) {
+      if (!doResize() && isCurrent()) throw;
+    }
+  }
+  log(5, function, "Consumed ", count, " notifications in ", slice.seconds(),
+      " seconds until sequence:", lastSeq_, " currentPos:", currentPos_, " yield:", yield,
+      " stop:", stop);
+}
+
+/// Applies the next notification. False if there is none.
+bool ConquerReader::applyNext(std::uint32_t& count) {
+  constexpr char function[] = "doConquer";
+  if (!findPosition()) {
+    ++counters_.conquerEmpty;
+    return false;
+  }
+  if (isOutOfSync()) {
+    enabled = false;
+    shadow_.resync();
+    return false;
+  }
+  std::uint32_t tablePos = 0;
+  while (currentPos_ < (tablePos = current()->currentPos())) {
+    const Notification& next = at(currentPos_);
+    const std::uint64_t sequence = next.sequence();
+    const std::uint32_t slot = next.slot();
+    if (!isCurrent()) break;
+    if (sequence <= lastSeq_)
+      throw CorruptionDetectedException(
+          text("ConquerReader::doConquer() unexpected sequence in active queue, lastSeq:", lastSeq_,
+               " notifSeq:", sequence, " notifSlot:", slot, " currentPos:", currentPos_,
+               " tablePos:", tablePos));
+    bool isApplied = false;
+    if (slot == Notification::tombstone) {
+      log(9, function, "notifying slot:", slot, " is tombstoned");
+    } else {
+      log(9, function, "notifying slot:", slot, " currentPos:", currentPos_,
+          " table currentPos:", tablePos);
+      isApplied = apply(slot, sequence);
+      if (!isApplied && !isCurrent()) break;
+    }
+    lastSeq_ = sequence;
+    ++currentPos_;
+    if (isApplied) {
+      ++count;
+      return true;
+    }
+    ++counters_.conquerSkipped;
+  }
+  if (!isCurrent()) {
+    ++counters_.conquerSwaps;
+    return true;
+  }
+  if (currentPos_ > tablePos)
+    throw CorruptionDetectedException(text(
+        "ConquerReader::doConquer() unexpected position in active queue, currentPos:", currentPos_,
+        " tablePos:", tablePos));
+  ++counters_.conquerCaughtUp;
+  return false;
+}
+
+/// False if the notification has lost its meaning while the slot was read.
+bool ConquerReader::apply(std::uint32_t slot, std::uint64_t sequence) {
+  const std::uint64_t before = counters_.shadowSeq;
+  counters_.shadowSeq = sequence;
+  if (shadow_.doSlot(slot, this, false)) {
+    ++counters_.conquerNotifications;
+    return true;
+  }
+  counters_.shadowSeq = before;
+  ++counters_.doSlotFailures;
+  log(9, "doConquer", "notifying slot:", slot,
+      " was tombstoned during doSlot(), or the conquer queue was swapped");
+  return false;
+}
+
+}  // namespace Klast

@@ -1,0 +1,223 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <utility>
+
+#include "Klast/LocalArray.h"
+#include "Klast/ReaderCounters.h"
+#include "Klast/SlotCounters.h"
+#include "Pelto/DebugHandler.h"
+#include "Pelto/Exception.h"
+#include "Pelto/Util.h"
+
+namespace Klast {
+
+/// What the index keeps in each slot of a shadow's copy.
+struct ShadowLink {
+  static constexpr std::uint32_t end = ~0u;           // of a chain
+  static constexpr std::uint32_t unlinked = ~0u - 1;  // the slot isn't in the index
+
+  std::uint32_t next;   // slot, so that the copy can move in memory
+  std::uint32_t rhash;  // the key's hash with its bits in reverse order
+
+  bool isLinked() const noexcept { return next != unlinked; }
+};
+
+/// Finds the slots of a shadow's copy by their keys, and walks them in an order that doesn't depend
+/// on its size.
+///
+/// The highest bits of a key's rhash name its bucket, and each bucket's chain is ordered by rhash,
+/// then key. So the buckets, one after the other, have all keys in this order: a bucket is split by
+/// cutting its chain, and two neighbours are merged by joining theirs.
+template <class K, class Slot>
+class ShadowHashMap {
+ public:
+  static constexpr std::uint32_t none = ShadowLink::end;
+
+  ShadowHashMap(Pelto::Platform::DebugHandler& handler, LocalArray<Slot>& slots,
+                Reader::Counters& counters, const SlotCounters& slotCounters)
+      : handler_(handler), slots_(slots), counters_(counters), slotCounters_(slotCounters) {}
+
+  bool initialize();
+  /// The key's slot, or none, here and below.
+  std::uint32_t find(const K& key) const;
+  std::uint32_t first() const { return firstFrom(0); }
+  /// What comes after this key, which needn't be there. The hint is the slot where it was.
+  std::uint32_t next(const K& key, std::uint32_t hint) const;
+
+  /// Enters the slot under the key that it holds, in place of another slot with this key. Answers
+  /// whether the table has changed: if the slot was there already, `isChanged` says it.
+  bool write(std::uint32_t slot, bool isChanged);
+  /// False if the slot wasn't in the index.
+  bool remove(std::uint32_t slot);
+  /// The slots have moved in memory.
+  void patch(std::ptrdiff_t offset);
+
+  /// The smallest array that has room for all slots in the index.
+  std::uint32_t largestOccupied() const { return slotCounters_.largestOccupied(); }
+
+ private:
+  static std::uint32_t rhashOf(const K& key) { return Pelto::Util::reverse(key.hash()); }
+  std::uint32_t bucketOf(std::uint32_t rhash) const noexcept { return rhash >> shift_; }
+  std::uint32_t& placeOf(std::uint32_t rhash, const K& key) const;
+  std::uint32_t firstFrom(std::uint32_t bucket) const;
+  void grow();
+  void shrink();
+
+  template <class... Parts>
+  void log(unsigned level, const char* function, const Parts&... parts) const {
+    Pelto::Platform::log(handler_, level, "Klast/ShadowHashMap", function,
+                         "ShadowHashMap::", function, "() ", parts...);
+  }
+
+  Pelto::Platform::DebugHandler& handler_;
+  LocalArray<Slot>& slots_;
+  Reader::Counters& counters_;
+  SlotCounters slotCounters_;
+  LocalArray<std::uint32_t> buckets_;  // the first slot of each
+  unsigned shift_ = 31;
+};
+
+template <class K, class Slot>
+bool ShadowHashMap<K, Slot>::initialize() {
+  if (!buckets_.resize(2)) {
+    log(0, "initialize", "bucketsMem_.attachAs() failed");
+    return false;
+  }
+  buckets_[0] = buckets_[1] = none;
+  shift_ = 31;
+  counters_.shadowMembers = 0;
+  return true;
+}
+
+/// The link to the first slot that doesn't come before the key: to its own, if it has one.
+template <class K, class Slot>
+std::uint32_t& ShadowHashMap<K, Slot>::placeOf(std::uint32_t rhash, const K& key) const {
+  std::uint32_t* link = &buckets_.data()[bucketOf(rhash)];
+  while (*link != none) {
+    Slot& slot = slots_[*link];
+    if (slot.rhash > rhash || (slot.rhash == rhash && !(slot.key() < key))) break;
+    link = &slot.next;
+  }
+  return *link;
+}
+
+template <class K, class Slot>
+std::uint32_t ShadowHashMap<K, Slot>::firstFrom(std::uint32_t bucket) const {
+  for (; bucket < buckets_.size(); ++bucket)
+    if (buckets_[bucket] != none) return buckets_[bucket];
+  return none;
+}
+
+template <class K, class Slot>
+std::uint32_t ShadowHashMap<K, Slot>::find(const K& key) const {
+  const std::uint32_t slot = placeOf(rhashOf(key), key);
+  return slot != none && slots_[slot].key() == key ? slot : none;
+}
+
+template <class K, class Slot>
+std::uint32_t ShadowHashMap<K, Slot>::next(const K& key, std::uint32_t hint) const {
+  const std::uint32_t rhash = rhashOf(key);
+  const auto isAt = [&](std::uint32_t slot) {
+    return slot < slots_.size() && slots_[slot].isLinked() && slots_[slot].key() == key;
+  };
+  std::uint32_t slot = hint;
+  if (!isAt(slot)) {
+    ++counters_.shadowHintMisses;
+    slot = placeOf(rhash, key);
+  }
+  if (isAt(slot)) slot = slots_[slot].next;
+  return slot != none ? slot : firstFrom(bucketOf(rhash) + 1);
+}
+
+template <class K, class Slot>
+bool ShadowHashMap<K, Slot>::write(std::uint32_t index, bool isChanged) {
+  Slot& slot = slots_[index];
+  slot.rhash = rhashOf(slot.key());
+  ++counters_.shadowMapWrites;
+  log(8, "write", "slotIndex:", index, " key:", slot.key());
+  std::uint32_t& place = placeOf(slot.rhash, slot.key());
+  const std::uint32_t found = place;
+  if (found == index) {
+    log(8, "write", "no index update needed");
+    return isChanged;
+  }
+  place = index;
+  slotCounters_.add(index);
+  if (found != none && slots_[found].key() == slot.key()) {
+    Slot& old = slots_[found];
+    slot.next = std::exchange(old.next, ShadowLink::unlinked);
+    slotCounters_.remove(found);
+    ++counters_.shadowKeyMoves;
+    log(8, "write", "value updated");
+    return !slot.holdsSameAs(old);
+  }
+  slot.next = found;
+  log(8, "write", "value inserted");
+  if (++counters_.shadowMembers > buckets_.size()) grow();
+  return true;
+}
+
+template <class K, class Slot>
+bool ShadowHashMap<K, Slot>::remove(std::uint32_t index) {
+  Slot& slot = slots_[index];
+  if (!slot.isLinked()) {
+    log(9, "remove", "dead slot ", index);
+    return false;
+  }
+  log(8, "remove", "slot:", index, " prev->next:", index,
+      " next:", slot.next == ShadowLink::end ? 0 : slot.next, " occupied:", counters_.shadowMembers,
+      " key:", slot.key());
+  placeOf(slot.rhash, slot.key()) = std::exchange(slot.next, ShadowLink::unlinked);
+  slotCounters_.remove(index);
+  if (--counters_.shadowMembers <= buckets_.size() / 4 && buckets_.size() > 2) shrink();
+  return true;
+}
+
+template <class K, class Slot>
+void ShadowHashMap<K, Slot>::patch(std::ptrdiff_t offset) {
+  log(5, "patch", "address offset is ", offset);
+  ++counters_.shadowBucketPatches;
+}
+
+// From the last bucket down, so that none is overwritten before it is split.
+template <class K, class Slot>
+void ShadowHashMap<K, Slot>::grow() {
+  const std::uint32_t count = buckets_.size();
+  log(2, "grow", "buckets growing from:", count, " to:", 2 * count);
+  if (!buckets_.resize(2 * count))
+    throw Pelto::MemoryResourceException("ShadowHashMap::grow() failed to resize " +
+                                         buckets_.name() + " from " + std::to_string(count) +
+                                         " to " + std::to_string(2 * count) +
+                                         " buckets : " + buckets_.reason());
+  --shift_;
+  for (std::uint32_t bucket = count; bucket-- > 0;) {
+    std::uint32_t* link = &buckets_[2 * bucket];
+    *link = buckets_[bucket];
+    while (*link != none && bucketOf(slots_[*link].rhash) == 2 * bucket) link = &slots_[*link].next;
+    if (*link != none)
+      log(8, "grow", "splitting bucket ", bucket, " to buckets ", 2 * bucket, " and ",
+          2 * bucket + 1);
+    buckets_[2 * bucket + 1] = std::exchange(*link, none);
+  }
+  ++counters_.shadowBucketGrows;
+}
+
+template <class K, class Slot>
+void ShadowHashMap<K, Slot>::shrink() {
+  const std::uint32_t count = buckets_.size() / 2;
+  for (std::uint32_t bucket = 0; bucket < count; ++bucket) {
+    std::uint32_t* link = &buckets_[2 * bucket];
+    while (*link != none) link = &slots_[*link].next;
+    *link = buckets_[2 * bucket + 1];
+    buckets_[bucket] = buckets_[2 * bucket];
+  }
+  ++shift_;
+  buckets_.resize(count);
+  ++counters_.shadowBucketShrinks;
+  log(2, "shrink", "shrunk to numBuckets_:", count, " bucketFactor_:", 32 - shift_);
+}
+
+}  // namespace Klast

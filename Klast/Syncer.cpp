@@ -1,0 +1,90 @@
+#include "Klast/Syncer.h"
+
+#include <utility>
+
+#include "Klast/ShadowFollower.h"
+#include "Pelto/DebugHandler.h"
+#include "Pelto/Exception.h"
+
+namespace Klast {
+
+template <class... Parts>
+void Syncer::log(unsigned level, const char* function, const Parts&... parts) const {
+  Pelto::Platform::log(handler_, level, "Klast/Syncer", function, "Syncer::", function, "() ",
+                       parts...);
+}
+
+Syncer::Syncer(ShadowFollower& shadow, Pelto::Platform::DebugHandler& handler,
+               Reader::Counters& counters)
+    : shadow_(shadow),
+      handler_(handler),
+      counters_(counters),
+      callback_(*Pelto::EventLoop::ofThread(), [this] {
+        try {
+          doSync();
+        } catch (...) {
+          shadow_.giveUp();
+        }
+      }) {}
+
+void Syncer::sync(std::uint32_t numSlots, bool resync) {
+  const bool isRestart = std::exchange(isScanning_, true);
+  const bool isLater = !isRestart && shadow_.isAsynchronous();
+  log(1, "sync",
+      isRestart ? "Interrupting and restarting synchronization"
+      : isLater ? "Scheduling synchronization,"
+                : "Synchronizing,",
+      " resync:", resync, " asynchronous:", shadow_.isAsynchronous(), " numSlots:", numSlots);
+  currentSlot_ = numSlots;
+  resync_ = resync;
+  if (isLater)
+    callback_.schedule();
+  else
+    doSync();
+}
+
+void Syncer::cancel() noexcept {
+  callback_.cancel();
+  isScanning_ = false;
+  currentSlot_ = 0;
+}
+
+void Syncer::notifying(bool isOn) {
+  log(5, "notifying", "notifying: ", isOn);
+  stop_ = !isOn;
+  if (!isOn)
+    callback_.cancel();
+  else if (isScanning_)
+    callback_.schedule();
+}
+
+/// Scans as many slots as the time allows. A callback may end the scan, or start it anew.
+void Syncer::doSync() try {
+  constexpr char function[] = "doSync";
+  if (stop_) return log(1, function, "notifications temporarily disabled");
+  if (shadow_.isApplying()) return callback_.schedule();
+  TimeSlice slice = shadow_.timeSlice();
+  log(5, function, "Syncing, resync:", resync_, " asynchronous:", shadow_.isAsynchronous(),
+      " sample:", shadow_.sample(), " yieldTime:", shadow_.yieldTime(),
+      " currentSlot:", currentSlot_, " start:", slice.start());
+  std::uint32_t synced = 0;
+  bool yield = false;
+  while (currentSlot_ > 0 && !stop_ && !(yield = slice.isOver())) {
+    if (!shadow_.doSlot(--currentSlot_, nullptr, resync_)) ++counters_.doSlotFailures;
+    ++synced;
+  }
+  log(5, function, "Synced ", synced, " slots in ", slice.seconds(),
+      " seconds, currentSlot:", currentSlot_, " yield:", yield, " stop:", stop_);
+  if (!isScanning_) return;
+  if (currentSlot_ > 0) {
+    counters_.syncYields += yield;
+    return callback_.schedule();
+  }
+  cancel();
+  shadow_.syncComplete();
+} catch (const Pelto::CorruptionDetectedException& error) {
+  log(0, "doSync", "corruption detected: ", error.msg());
+  throw;
+}
+
+}  // namespace Klast

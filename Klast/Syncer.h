@@ -1,0 +1,47 @@
+#pragma once
+
+#include <cstdint>
+
+#include "Klast/ReaderCounters.h"
+#include "Pelto/EventLoop.h"
+
+namespace Pelto::Platform {
+class DebugHandler;
+}
+
+namespace Klast {
+
+class ShadowFollower;
+
+/// Fills a shadow's copy: hands it all slots of the writer, the last one first, in slices between
+/// which the event loop goes on.
+class Syncer {
+ public:
+  Syncer(ShadowFollower& shadow, Pelto::Platform::DebugHandler& handler,
+         Reader::Counters& counters);
+
+  /// Starts anew if it isn't done yet. A resynchronisation calls back only for what has changed.
+  void sync(std::uint32_t numSlots, bool resync);
+  bool isDone() const noexcept { return !isScanning_; }
+  void notifying(bool isOn);
+  /// Gives up the scan.
+  void cancel() noexcept;
+
+ private:
+  void doSync();
+  void scan();
+
+  template <class... Parts>
+  void log(unsigned level, const char* function, const Parts&... parts) const;
+
+  ShadowFollower& shadow_;
+  Pelto::Platform::DebugHandler& handler_;
+  Reader::Counters& counters_;
+  Pelto::Callback callback_;
+  bool isScanning_ = false;
+  bool resync_ = false;
+  bool stop_ = false;
+  std::uint32_t currentSlot_ = 0;  // so many are left
+};
+
+}  // namespace Klast

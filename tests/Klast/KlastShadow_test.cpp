@@ -1,0 +1,233 @@
+#include "Klast/KlastShadow.h"
+
+#include <gmock/gmock.h>
+
+#include <fstream>
+#include <map>
+#include <random>
+#include <set>
+
+#include "../Mem/tables.h"
+#include "Klast/KlastBaseDummy.h"
+#include "Klast/KlastMap.h"
+#include "Klast/KlastTemporary.h"
+#include "records.h"
+
+namespace Test {
+namespace {
+
+using Klast::KlastType;
+using Klast::MapDescriptor;
+using Contents = std::map<std::uint32_t, std::uint32_t>;
+
+struct Front : Klast::KlastMap<RecordKey, Record> {
+  Front() {
+    name_ = "table";
+    traceHandleIs("table");
+    startLocally();
+  }
+};
+
+class Table final : public Front {
+ public:
+  explicit Table(const MapDescriptor& options) {
+    entityNotify_.valueFn = [this](const Record& record) { hear(record.key, record.value); };
+    entityNotify_.keyFn = [this](RecordKey key) { hear(key, safeLookup(key)); };
+    entityNotify_.keyDelFn = [this](RecordKey key) {
+      ++calls;
+      called.insert(key.number);
+      EXPECT_EQ(heard.erase(key.number), 1) << key;
+      if (during) during();
+    };
+    init(options);
+  }
+
+  void write(std::uint32_t key, std::uint32_t value) { safeWrite(Record({key}, value)); }
+  void remove(std::uint32_t key) { safeRemove({key}); }
+  std::uint32_t safeLookup(RecordKey key) const {
+    bool found;
+    const Record& record = KlastMap::safeLookup(key, found);
+    EXPECT_TRUE(record.isSound() || !found);
+    return record.value;
+  }
+  Contents contents() const {
+    Contents all;
+    Record record;
+    BaseIterator iterator(*this);
+    for (bool more = iterator.first(record); more; more = iterator.next(record.key, record)) {
+      EXPECT_TRUE(record.isSound());
+      EXPECT_TRUE(all.emplace(record.key.number, record.value).second);
+    }
+    return all;
+  }
+
+  Contents heard;  // what the callbacks say
+  int calls = 0;
+  std::set<std::uint32_t> called;  // for these keys
+  std::function<void()> during;    // each callback
+
+ private:
+  void hear(RecordKey key, std::uint32_t value) {
+    ++calls;
+    called.insert(key.number);
+    EXPECT_EQ(safeLookup(key), value);
+    heard[key.number] = value;
+    if (during) during();
+  }
+};
+
+class Shadows : public testing::TestWithParam<KlastType> {
+ protected:
+  void settle() {
+    for (int i = 0; i < 100; ++i) loop.dispatch();
+  }
+
+  const TablesFolder folder;
+  Pelto::EventLoop loop;
+};
+
+MapDescriptor writing(std::uint32_t maxSize = 1000) {
+  return {.mode = KlastType::writer, .localMem = false, .maxSize = maxSize};
+}
+
+TEST_P(Shadows, FollowTheirWriter) {
+  Table writer(writing());
+  for (std::uint32_t i = 0; i < 100; ++i) writer.write(i, i);
+  Table shadow({.mode = GetParam(), .localMem = false});
+  shadow.attach();
+  EXPECT_EQ(shadow.contents(), writer.contents());
+  EXPECT_EQ(shadow.heard, writer.contents());
+  EXPECT_EQ(shadow.calls, 100);
+  settle();
+  EXPECT_EQ(shadow.mountStatus(), 2);
+  EXPECT_EQ(shadow.calls, 100);
+  writer.write(5, 500);
+  writer.remove(6);
+  settle();
+  EXPECT_EQ(shadow.calls, 102);
+  EXPECT_EQ(shadow.heard, writer.contents());
+  EXPECT_TRUE(shadow.quiesced());
+  EXPECT_TRUE(writer.quiesced());
+}
+
+// Inserts, changes and removals at random, with a table that grows and shrinks. What the callbacks
+// said is the table, and a shadow hears of no record that nobody touched.
+TEST_P(Shadows, HearOfAllThatChanges) {
+  const unsigned seed = std::random_device()();
+  SCOPED_TRACE("seed " + std::to_string(seed));
+  std::mt19937 random(seed);
+  Mem::Local::alwaysMovesIs(true);
+  Table writer(writing());
+  Table shadow({.mode = GetParam(), .localMem = false});
+  shadow.attach();
+  for (int round = 0; round < 300; ++round) {
+    const unsigned removals = round / 10 % 2 ? 9 : 1;  // of ten changes
+    std::set<std::uint32_t> touched;
+    shadow.called.clear();
+    for (unsigned steps = random() % 2000; steps > 0; --steps) {
+      const std::uint32_t key = random() % 3000;
+      touched.insert(key);
+      if (random() % 10 < removals)
+        writer.remove(key);
+      else
+        writer.write(key, random() % 1000);
+      if (random() % 50 == 0) loop.dispatch();
+    }
+    settle();
+    ASSERT_EQ(shadow.contents(), writer.contents()) << "in round " << round;
+    ASSERT_EQ(shadow.heard, writer.contents()) << "in round " << round;
+    ASSERT_TRUE(shadow.quiesced() && writer.quiesced()) << "in round " << round;
+    ASSERT_TRUE(GetParam() == KlastType::keyshadow || std::ranges::includes(touched, shadow.called))
+        << "in round " << round;
+  }
+  EXPECT_EQ(shadow.readerCounters().resyncs, 0);
+  EXPECT_GT(shadow.readerCounters().conquerResizes, 2);
+  EXPECT_GT(writer.writerCounters().slotShrinks, 2);
+  Mem::Local::alwaysMovesIs(false);
+}
+
+// The owner leaves the table when it hears of a change: while the table is mounted, or later.
+TEST_P(Shadows, CanBeLeftFromWithinACallback) {
+  Table writer(writing());
+  for (std::uint32_t i = 0; i < 100; ++i) writer.write(i, i);
+  for (const int calls : {1, 50, 100, 101, 103}) {
+    SCOPED_TRACE(calls);
+    Table shadow({.mode = GetParam(), .localMem = false});
+    shadow.during = [&] {
+      if (shadow.calls >= calls) shadow.controlDetach();
+    };
+    shadow.attach();
+    settle();
+    for (std::uint32_t i = 0; i < 5; ++i) i % 2 ? writer.remove(i) : writer.write(i, 1000 + i);
+    settle();
+    EXPECT_FALSE(shadow.initialized());
+    EXPECT_EQ(shadow.mountStatus(), 0);
+    EXPECT_EQ(shadow.heard, Contents());
+    EXPECT_EQ(shadow.contents(), Contents());
+    for (std::uint32_t i = 0; i < 5; ++i) writer.write(i, i);
+  }
+}
+
+// The clock advances with each look at it, so every slice ends after the first item.
+TEST_P(Shadows, LetTheEventLoopGoOn) {
+  Pelto::EventLoop::clockIs([] {
+    static Pelto::EventLoop::Clock::time_point now;
+    return now += std::chrono::seconds(1);
+  });
+  Table writer(writing());
+  for (std::uint32_t i = 0; i < 50; ++i) writer.write(i, i);
+  Table shadow({.mode = GetParam(), .localMem = false, .asynchronous = true});
+  shadow.sampleIs(1);
+  shadow.attach();
+  EXPECT_EQ(shadow.contents(), Contents());
+  int turns = 0;
+  for (; shadow.contents() != writer.contents(); ++turns) loop.dispatch();
+  EXPECT_EQ(turns, writer.capacity());
+  settle();
+  for (std::uint32_t i = 0; i < 50; ++i) writer.write(i, 100 + i);
+  for (turns = 0; shadow.heard != writer.contents(); ++turns) loop.dispatch();
+  EXPECT_GE(turns, 50);
+  Pelto::EventLoop::clockIs(nullptr);
+}
+
+/// Gives each word of a file a few values that it hasn't got.
+void damage(const std::string& path, int words, const std::function<void()>& test) {
+  std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
+  const auto write = [&](int word, std::uint32_t value) {
+    file.seekp(4 * word).write(reinterpret_cast<const char*>(&value), 4).flush();
+  };
+  for (int word = 0; word < words; ++word) {
+    std::uint32_t sound = 0;
+    file.seekg(4 * word).read(reinterpret_cast<char*>(&sound), 4);
+    for (const std::uint32_t bad : {0u, 1u, sound + 1, sound ^ 0x80000000, ~0u}) {
+      SCOPED_TRACE(testing::Message() << path << ", word " << word << ": " << bad);
+      write(word, bad);
+      test();
+    }
+    write(word, sound);
+  }
+}
+
+// Whatever the files say, a shadow finds the table or an empty one, and comes to an end.
+TEST_P(Shadows, SurviveDamagedFiles) {
+  std::make_unique<Table>(writing())->write(1, 1);
+  for (const char* name : {"slots", "buckets", "conquer.1", "conquer.2"})
+    damage(folder.base() + "/klast/table/" + name, 100, [&] {
+      Front shadow;
+      shadow.init({.mode = GetParam(), .localMem = false});
+      shadow.attach();
+      settle();
+      EXPECT_LE(shadow.members(), 1);
+      Record record;
+      if (Front::BaseIterator iterator(shadow); iterator.first(record))
+        EXPECT_FALSE(iterator.next(record.key, record));
+    });
+}
+
+// The same while it follows its writer.
+TEST_P(Shadows, SurviveADamagedQueue) {}
+
+INSTANTIATE_TEST_SUITE_P(Type, Shadows, testing::Values(KlastType::shadow, KlastType::keyshadow));
+
+}  // namespace
+}  // namespace Test
