@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "Klast/ReaderMounter.h"
 #include "Klast/RootPath.h"
 #include "Klast/Util.h"
 #include "Mem/VersionAnchor.h"
@@ -98,6 +99,12 @@ void ControlBase::buildReader() {
   if (mode() > KlastType::keyshadow)
     fail("init", "KlastMap::init() not a valid reader type:", mode());
   impl_ = newPlaceholder(nullptr);
+  try {
+    watcher_ = std::make_unique<ReaderMounter>(*this);
+    watcher_->notify("KlastMap::init()", 0);
+  } catch (const InvalidInitializeException&) {
+    if (!std::getenv("Z9_CHROOT")) throw;
+  }
 }
 
 void ControlBase::buildWriter() {

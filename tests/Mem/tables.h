@@ -1,4 +1,3 @@
-// What the tests of shared tables need: a folder of their own for the files, and the event loop.
 #pragma once
 
 #include <poll.h>
@@ -12,12 +11,13 @@
 
 namespace Test {
 
-/// Dispatches until nothing is left to do. Timers aren't waited for.
+/// Lets all happen that is due.
 inline void settle(Pelto::EventLoop& loop) {
   pollfd waiting{loop.descriptor(), POLLIN, 0};
   while (loop.timeout() == 0 || ::poll(&waiting, 1, 0) > 0) loop.dispatch();
 }
 
+/// A folder of its own for the files of shared tables.
 class TablesFolder {
  public:
   TablesFolder() {

@@ -1,0 +1,141 @@
+#include "Klast/ReaderMounter.h"
+
+#include <fcntl.h>
+#include <gmock/gmock.h>
+
+#include <optional>
+
+#include "../Mem/tables.h"
+#include "Klast/ControlBase.h"
+#include "Klast/KlastBaseDummy.h"
+#include "Klast/KlastReader.h"
+#include "Klast/Util.h"
+#include "TableByHand.h"
+
+namespace Test {
+namespace {
+
+using Klast::Implementation;
+using Klast::KlastType;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using Reader = Klast::KlastReader<Key, Record>;
+using Placeholder = Klast::KlastBaseDummy<Key, Record>;
+
+class Front final : public Klast::ControlBase {
+ public:
+  explicit Front(const std::string& name) {
+    nameIs(name);
+    traceHandleIs(name);
+    startLocally();
+    init(KlastType::reader, false, 0);
+  }
+
+  bool has(std::uint32_t key) {
+    bool found;
+    static_cast<Klast::KlastBase<Key, Record>&>(*impl_).lookup(Key{key}, found);
+    return found;
+  }
+
+ private:
+  std::unique_ptr<Implementation> newTemporary() override { return newPlaceholder(nullptr); }
+  std::unique_ptr<Implementation> newWriter() override { return newPlaceholder(nullptr); }
+  std::unique_ptr<Implementation> newReader() override {
+    return std::make_unique<Reader>(debugHandler(), name(), Ops());
+  }
+  std::unique_ptr<Implementation> newPlaceholder(std::unique_ptr<Implementation> held) override {
+    return std::make_unique<Placeholder>(debugHandler(), name(), Ops(), std::move(held));
+  }
+  void ownerHears(bool) override {}
+  void collectionChanged() override {}
+};
+
+struct ReaderMounter : testing::Test {
+  ReaderMounter() {
+    now = Pelto::EventLoop::Clock::now();
+    Pelto::EventLoop::clockIs([] { return now; });
+    Klast::Util::reportsIs([this](const std::string& line) { reports.push_back(line); });
+  }
+  ~ReaderMounter() override {
+    Pelto::EventLoop::clockIs(nullptr);
+    Klast::Util::reportsIs(nullptr);
+  }
+
+  /// A writer makes its files anew, with this one record.
+  void writerHas(std::uint32_t key) {
+    for (const char* file : {"slots", "buckets"}) path.removeFile(file);
+    table.emplace(handler, path).keysAre({key}, 2);
+    settle(loop);
+  }
+  void pass(std::chrono::milliseconds time) {
+    now += time;
+    settle(loop);
+  }
+
+  static inline Pelto::EventLoop::Clock::time_point now;
+  const TablesFolder folder;
+  Pelto::EventLoop loop;
+  Pelto::Platform::DebugHandler handler{"writer"};
+  const Klast::RootPath path{"table"};
+  std::vector<std::string> reports;
+  std::optional<TableByHand> table;
+  Front front{"table"};
+};
+
+// All of them have the same identity.
+TEST_F(ReaderMounter, followsTheWriter) {
+  EXPECT_FALSE(front.has(1));
+  for (const std::uint32_t key : {1, 2}) {
+    writerHas(key);
+    EXPECT_EQ(front.mountStatus(), 1);
+    EXPECT_TRUE(front.has(key));
+  }
+  path.removeFile("fenix");
+  settle(loop);
+  EXPECT_EQ(front.mountStatus(), 0);
+  EXPECT_FALSE(front.has(2));
+}
+
+TEST_F(ReaderMounter, looksOnceAMinuteIfNothingTellsOfTheWriter) {
+  for (const std::uint32_t timeouts : {1, 2, 3}) {
+    pass(std::chrono::minutes(1));
+    EXPECT_EQ(front.readerCounters().remountTimeouts, timeouts);
+  }
+  writerHas(1);
+  EXPECT_EQ(front.readerCounters().remountTimeouts, 0u);
+  EXPECT_THAT(reports, IsEmpty());
+
+  front.corruptionDetected("for a test");
+  settle(loop);  // the marker is an event
+  EXPECT_EQ(front.mountStatus(), 1);
+  front.corruptionDetected("again");
+  pass(std::chrono::seconds(59));
+  EXPECT_EQ(front.mountStatus(), 0);
+  pass(std::chrono::seconds(1));
+  EXPECT_EQ(front.mountStatus(), 1);
+  EXPECT_THAT(reports,
+              ElementsAre("CANARY: table ReaderMounter::timeout() remounted after 1 timeouts"));
+  front.detach();
+  front.tryAttach();
+  EXPECT_EQ(reports.back(), "CANARY: mounted " + path.prefix() + " mountStatus:1");
+}
+
+// A writer locks a file while it cuts it, and may be stopped right then.
+TEST_F(ReaderMounter, comesBackSoonToAFileThatIsBeingCut) {
+  writerHas(1);
+  front.detach();
+  const Mem::Descriptor file = path.openFile("buckets", O_RDWR);
+  struct flock whole {};
+  whole.l_type = F_WRLCK;
+  ASSERT_EQ(::fcntl(file.get(), F_OFD_SETLK, &whole), 0);
+  front.tryAttach();
+  pass(std::chrono::milliseconds(100));
+  EXPECT_EQ(front.mountStatus(), 0);
+  whole.l_type = F_UNLCK;
+  ASSERT_EQ(::fcntl(file.get(), F_OFD_SETLK, &whole), 0);
+  pass(std::chrono::milliseconds(100));
+  EXPECT_TRUE(front.has(1));
+}
+
+}  // namespace
+}  // namespace Test
