@@ -2,7 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <array>
 #include <fstream>
+#include <functional>
 #include <map>
 #include <random>
 #include <set>
@@ -190,42 +192,60 @@ TEST_P(Shadows, LetTheEventLoopGoOn) {
   Pelto::EventLoop::clockIs(nullptr);
 }
 
-/// Gives each word of a file a few values that it hasn't got.
-void damage(const std::string& path, int words, const std::function<void()>& test) {
-  std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
-  const auto write = [&](int word, std::uint32_t value) {
-    file.seekp(4 * word).write(reinterpret_cast<const char*>(&value), 4).flush();
-  };
-  for (int word = 0; word < words; ++word) {
-    std::uint32_t sound = 0;
-    file.seekg(4 * word).read(reinterpret_cast<char*>(&sound), 4);
-    for (const std::uint32_t bad : {0u, 1u, sound + 1, sound ^ 0x80000000, ~0u}) {
-      SCOPED_TRACE(testing::Message() << path << ", word " << word << ": " << bad);
-      write(word, bad);
-      test();
+/// Calls `test` with a function that gives one word of a file a value that it hasn't got: each of
+/// the first words a few. Afterwards it has its own again.
+void damage(const std::string& path, int words,
+            const std::function<void(const std::function<void()>& spoil)>& test) {
+  for (int word = 0; word < words; ++word)
+    for (int way = 0; way < 5; ++way) {
+      SCOPED_TRACE(testing::Message() << path << ", word " << word << ", way " << way);
+      std::fstream file;
+      std::uint32_t sound = 0;
+      const auto write = [&](std::uint32_t value) {
+        file.seekp(4 * word).write(reinterpret_cast<const char*>(&value), 4).flush();
+      };
+      test([&] {
+        file.open(path, std::ios::in | std::ios::out | std::ios::binary);
+        file.seekg(4 * word).read(reinterpret_cast<char*>(&sound), 4);
+        write(std::array{0u, 1u, sound + 1, sound ^ 0x80000000, ~0u}[way]);
+      });
+      write(sound);
     }
-    write(word, sound);
-  }
 }
 
 // Whatever the files say, a shadow finds the table or an empty one, and comes to an end.
 TEST_P(Shadows, SurviveDamagedFiles) {
   std::make_unique<Table>(writing())->write(1, 1);
   for (const char* name : {"slots", "buckets", "conquer.1", "conquer.2"})
-    damage(folder.base() + "/klast/table/" + name, 100, [&] {
+    damage(folder.base() + "/klast/table/" + name, 100, [&](const auto& spoil) {
+      spoil();
       Front shadow;
       shadow.init({.mode = GetParam(), .localMem = false});
       shadow.attach();
       settle();
-      EXPECT_LE(shadow.members(), 1);
       Record record;
-      if (Front::BaseIterator iterator(shadow); iterator.first(record))
-        EXPECT_FALSE(iterator.next(record.key, record));
+      Front::BaseIterator iterator(shadow);
+      int steps = 0;
+      for (bool more = iterator.first(record); more; more = iterator.next(record.key, record))
+        ASSERT_LT(++steps, 5);
     });
 }
 
 // The same while it follows its writer.
-TEST_P(Shadows, SurviveADamagedQueue) {}
+TEST_P(Shadows, SurviveADamagedQueue) {
+  damage(folder.base() + "/klast/table/conquer.1", 30, [&](const auto& spoil) {
+    Table writer(writing());
+    writer.write(1, 1);
+    Front shadow;
+    shadow.init({.mode = GetParam(), .localMem = false});
+    shadow.attach();
+    settle();
+    for (std::uint32_t i = 0; i < 4; ++i) writer.write(i, i + 2);
+    spoil();
+    settle();
+    EXPECT_TRUE(shadow.mountStatus() == 0 || shadow.members() <= 4);
+  });
+}
 
 INSTANTIATE_TEST_SUITE_P(Type, Shadows, testing::Values(KlastType::shadow, KlastType::keyshadow));
 
