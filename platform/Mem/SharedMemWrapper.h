@@ -39,8 +39,12 @@ class Shared : public Local {
   const char* getFilename() const override { return name_.c_str(); }
 
  private:
-  bool fileSizeIs(std::uint32_t size);
+  char* mapForWriting(std::uint32_t size);
+  char* mapForReading(std::uint32_t size);
   bool lockForReading() const;
+  bool isThere(std::uint32_t size) const;
+  bool fileSizeIs(std::uint32_t size);
+  bool cut(std::uint32_t size);
   char* map(std::uint32_t size);
 
   const RootPath path_;
@@ -76,6 +80,7 @@ class SharedMemWrapper {
   const std::string& reason() const noexcept { return region().reason(); }
   bool localMem() const noexcept { return localMem_; }
   void useHeapIs(bool usesHeap) noexcept { local_.useHeapIs(usesHeap); }
+  void enableHeapCheck() noexcept { local_.enableHeapCheck(); }
 
  private:
   const Local& region() const noexcept {
