@@ -27,11 +27,17 @@ static std::string escaped(const std::string& name) {
 RootPath::RootPath(const char* kind, const std::string& name)
     : kind_(kind), directory_(escaped(name)), prefix_(base_ + '/' + kind_ + '/' + directory_) {}
 
-// The process's umask may hide new files from the readers of other users: chmod ignores it.
+// The process's umask may hide new files from the readers of other users: chmod ignores it. And
+// another writer's clean-up may remove the directory before it is opened here.
 static Descriptor openFolder(const Descriptor& in, const std::string& name, bool create) {
-  const bool isNew = create && ::mkdirat(in.get(), name.c_str(), 0755) == 0;
-  Descriptor folder(
-      ::openat(in.get(), name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  bool isNew = false, isThere = false;
+  Descriptor folder;
+  do {
+    isNew = create && ::mkdirat(in.get(), name.c_str(), 0755) == 0;
+    isThere = isNew || (create && errno == EEXIST);
+    folder = Descriptor(
+        ::openat(in.get(), name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  } while (!folder && isThere && errno == ENOENT);
   struct stat file;
   if (!folder || ::fstat(folder.get(), &file) != 0) return Descriptor();
   if (isNew) ::fchmod(folder.get(), 0755);

@@ -125,7 +125,7 @@ TEST_F(Kicks, restWithoutDescriptors) {
   Reader reader(handler, path, writer);
   rlimit old{};
   ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &old), 0);
-  const rlimit none{0, old.rlim_max};
+  const rlimit none{1, old.rlim_max};  // poll() needs that much
   ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &none), 0);
   settle(loop);  // and doesn't try for ever
   ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &old), 0);
