@@ -1,9 +1,11 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 #include <atomic>
 #include <cerrno>
+#include <csignal>
 #include <cstring>
 #include <thread>
 
@@ -74,6 +76,39 @@ TEST_F(Regions, areNotCutUnderTheirReaders) {
   EXPECT_EQ(writer.memSize(), pageSize_);
   writer.removeFile();
   EXPECT_TRUE(writer.isRemoved());
+}
+
+// What was taken before the room ran out is given back.
+TEST_F(Regions, surviveAFileThatCantGrow) {
+  path.open(true);
+  SharedMemWrapper region(handler, path, "slots", false);
+  ASSERT_TRUE(region.attach(pageSize_, Mode::writer));
+  std::strcpy(region.base(), "contents");
+  const auto oldHandler = std::signal(SIGXFSZ, SIG_IGN);
+  rlimit old{};
+  ASSERT_EQ(::getrlimit(RLIMIT_FSIZE, &old), 0);
+  const rlimit little{20 << 20, old.rlim_max};
+  ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &little), 0);
+  EXPECT_FALSE(region.resize(40 << 20));
+  ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &old), 0);
+  std::signal(SIGXFSZ, oldHandler);
+  EXPECT_THAT(region.reason(), testing::HasSubstr("can't extend slots: File too large"));
+  EXPECT_STREQ(region.base(), "contents");
+  EXPECT_EQ(region.memSize(), pageSize_);
+}
+
+TEST_F(Regions, sayWhenTheirWriterWasStoppedWhileItCutsThem) {
+  path.open(true);
+  SharedMemWrapper writer(handler, path, "slots", false), reader(handler, path, "slots", false);
+  ASSERT_TRUE(writer.attach(pageSize_, Mode::writer));
+  {
+    const Mem::Descriptor stopped = path.openFile("slots", O_RDWR);
+    struct flock whole {};
+    whole.l_type = F_WRLCK;
+    ASSERT_EQ(::fcntl(stopped.get(), F_OFD_SETLK, &whole), 0);
+    EXPECT_THROW(reader.attach(0, Mode::reader), Mem::BusyException);
+  }
+  EXPECT_TRUE(reader.attach(0, Mode::reader)) << reader.reason();
 }
 
 TEST_F(Regions, refuseWhatTheyCantHold) {
