@@ -9,7 +9,8 @@ namespace Kiv {
 /// How to walk a collection whose class isn't known. Its entries are counted objects; for children
 /// they are the entities themselves.
 struct CollectionAccess {
-  bool isOrdered;  // by key, else by its hash
+  bool isOrdered;    // by key, else by its hash
+  bool givesCopies;  // from() and behind() make entries, whose one count is the caller's
   std::uint32_t (*count)(const void* owner);
   std::uint32_t (*generation)(const void* owner);
   /// The entry with this key or, without one, that which follows its place. For null the first one.

@@ -12,7 +12,11 @@ class KivKlastMapValueWrapper : public Record {
   explicit KivKlastMapValueWrapper(const Key& key) : Record(key) {}
   KivKlastMapValueWrapper(const Record& record) : Record(record) {}
 
-  const Key& fwkKey() const noexcept { return (this->*keyOf)(); }
+  const Key& fwkKey() const noexcept {
+    const Record& record = *this;
+    return (record.*keyOf)();
+  }
+  static const char* typeName() noexcept { return Record::_kivType.name; }
 
   friend std::ostream& operator<<(std::ostream& out, const KivKlastMapValueWrapper& value) {
     return out << static_cast<const Record&>(value);

@@ -4,21 +4,15 @@
 #include <utility>
 
 #include "Klast/ControlBase.h"
-#include "Klast/KlastBase.h"
+#include "Klast/KlastBaseDummy.h"
 #include "Klast/KlastReader.h"
+#include "Klast/KlastShadow.h"
+#include "Klast/KlastTemporary.h"
+#include "Klast/KlastWriter.h"
 #include "Klast/Notify.h"
 #include "Pelto/Exception.h"
 
 namespace Klast {
-
-template <class K, class V>
-class KlastBaseDummy;
-template <class K, class V>
-class KlastShadow;
-template <class K, class V>
-class KlastTemporary;
-template <class K, class V>
-class KlastWriter;
 
 /// The front of a table of records V with the keys K. When the table turns out to be damaged, a
 /// reader is detached, and its table is empty until it has attached again; a writer's operation

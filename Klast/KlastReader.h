@@ -266,7 +266,8 @@ bool KlastReader<K, V>::safeValue(std::uint32_t slot, V& value) const {
 
 template <class K, class V>
 template <typename KlastReader<K, V>::Wanted wanted>
-auto KlastReader<K, V>::search(const K& key, V& value) const -> Place {
+[[gnu::always_inline]] inline auto KlastReader<K, V>::search(const K& key, V& value) const
+    -> Place {
   constexpr bool isLookup = wanted == Wanted::same;
   constexpr char const* function = isLookup ? "doLookup" : "doNext";
   const std::uint32_t bucket = Buckets::of(this->ops_.hash(key), buckets_.count());

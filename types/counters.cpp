@@ -1,4 +1,5 @@
 #include "Vxlan/VarpCounterId.h"
+#include "Vxlan/VxlanAgentCounter.h"
 #include "Vxlan/VxlanCounterId.h"
 
 namespace Vxlan {
@@ -12,5 +13,12 @@ std::uint16_t VarpCounterId::enumVal(VarpCounterIdEnum id) const {
   return static_cast<std::uint16_t>(id);
 }
 std::uint32_t VarpCounterId::hash() const { return value_; }
+
+KivKlast::CollectionControl VxlanAgentCounter::vxlanCounterControl() const {
+  return {this, vxlanCounter_};
+}
+KivKlast::CollectionControl VxlanAgentCounter::varpCounterControl() const {
+  return {this, varpCounter_};
+}
 
 }  // namespace Vxlan

@@ -102,6 +102,10 @@ struct Position {
   Ptr<PtrInterface> entry;
 };
 
+Ptr<PtrInterface> held(const CollectionAccess& collection, PtrInterface* entry) {
+  return collection.givesCopies ? Ptr<PtrInterface>::adopt(entry) : Ptr<PtrInterface>(entry);
+}
+
 Position* positionOf(const GenericIf::Iterator& iterator) {
   return static_cast<Position*>(iterator.position());
 }
@@ -125,7 +129,8 @@ constexpr GenericIteratorVTable walk = {
     .iterInc =
         [](GenericIf::Iterator& iterator) {
           Position& at = *positionOf(iterator);
-          at.entry = at.collection.behind(at.object, at.collection.keyOf(at.entry.get()));
+          const void* key = at.collection.keyOf(at.entry.get());
+          at.entry = held(at.collection, at.collection.behind(at.object, key));
         },
     .iterDel = [](GenericIf::Iterator& iterator) noexcept { delete positionOf(iterator); },
 };
@@ -138,8 +143,9 @@ void* iteratorOf(const KivClass& type, void* object, const KivAttr& attribute, c
   if (!access || !access->collection) return nullptr;
   *table = &walk;
   const bool isAbsent = key && !access->get(object, key);
-  return new Position{*access->collection, object,
-                      isAbsent ? nullptr : access->collection->from(object, key)};
+  const CollectionAccess& collection = *access->collection;
+  PtrInterface* entry = isAbsent ? nullptr : collection.from(object, key);
+  return new Position{collection, object, held(collection, entry)};
 }
 
 }  // namespace Kiv::reflection

@@ -145,13 +145,6 @@ AttributeCode packedField(const Attribute&, Holes holes) {
   return code;
 }
 
-/// They aren't there yet.
-AttributeCode table(const Attribute&, Holes) {
-  AttributeCode code;
-  code.access = "{}";
-  return code;
-}
-
 using Emitter = AttributeCode (*)(const Attribute& attribute, Holes holes);
 
 Emitter emitterOf(const Attribute& attribute, const Type& owner) {
@@ -181,7 +174,7 @@ Emitter emitterOf(const Attribute& attribute, const Type& owner) {
     case Kind::derived:
       return derived;
     case Kind::function:
-      return isControl(attribute.type) ? table : function;
+      return function;
     case Kind::table:
     case Kind::enumerator:  // which enumerations emit themselves
       break;

@@ -19,12 +19,6 @@ struct AttributeCode {
 
 AttributeCode emit(const Attribute& attribute, const Type& owner);
 
-/// The control of a table in shared memory. The library has neither yet: they stand in their
-/// owner's record alone, a control without its type.
-inline bool isControl(const TypeName& type) {
-  return type.written == "KivKlast::CollectionControl";
-}
-
 // In all patterns x is the attribute, X the same with a capital, T its owner, Type the type of its
 // value or of the entity that it holds, and KeyType that of its key. Value and Key are how those
 // two are passed.
@@ -36,5 +30,6 @@ AttributeCode referenceMap(const Attribute& attribute, Holes holes);
 AttributeCode childMap(const Attribute& attribute, Holes holes);
 /// A set in a value has no observers.
 AttributeCode setInValue(const Attribute& attribute, Holes holes);
+AttributeCode table(const Attribute& attribute, Holes holes);
 
 }  // namespace schema

@@ -159,4 +159,31 @@ AttributeCode childMap(const Attribute& attribute, Holes holes) {
   return observed(holes);
 }
 
+constexpr std::string_view tableMembers = R"(
+using EntriesOf{X} = KivKlast::KivKlastMap<{Type}, {KeyType}, &{Type}::{keyField}>;
+EntriesOf{X}& {x}() noexcept { return {x}_; }
+const EntriesOf{X}& {x}() const noexcept { return {x}_; }
+void new{X}({Value} record) { Attribute::{x}::create(*this, record); }
+{virtual}{Type} {x}Del({Key} key) { return Attribute::{x}::remove(*this, key); }
+{virtual}{Type} {x}Del(const EntriesOf{X}::Iterator& record) { return Attribute::{x}::remove(*this, record); }
+void {x}DelAll() { for (EntriesOf{X}::Iterator record(&{x}_); record; ++record) {x}Del(record); }
+void {x}Commit(const {Type}*) { Attribute::{x}::commit(*this); }
+{virtual}void {x}Notify(const {KeyType}&) { Attribute::{x}::changed(*this); }
+{virtual}void {x}NotifyCollection() {}
+{virtual}void {x}Is({Value} record) { Attribute::{x}::set(*this, record); }
+)";
+
+AttributeCode table(const Attribute& attribute, Holes holes) {
+  holes["keyField"] = attribute.keyField;
+  AttributeCode code;
+  code.members = filled(tableMembers, holes);
+  code.field = filled("EntriesOf{X} {x}_;", holes);
+  code.accessors = filled(
+      "using {x} = KivKlast::Table<&{T}::{x}_, &{T}::{x}Is, "
+      "Kiv::attribute::byKey<{Key}>(&{T}::{x}Del)>;",
+      holes);
+  code.access = phrase("Attribute::{x}::access", holes);
+  return code;
+}
+
 }  // namespace schema

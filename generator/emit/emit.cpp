@@ -39,7 +39,7 @@ std::string includes(const std::set<std::string>& headers) {
 /// The types that stand in the code of this one and of those nested in it.
 void collectTypes(const Schema& schema, const Type& type, std::set<const Type*>& types) {
   eachMention(type, [&](const TypeName& name) {
-    if (name && !isControl(name)) types.insert(&*name);
+    if (name) types.insert(&*name);
   });
   for (const Type& other : schema.types)
     if (other.scope == &type) collectTypes(schema, other, types);

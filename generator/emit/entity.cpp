@@ -34,12 +34,28 @@ std::string initialisers(const Type& type) {
   return " : " + list(values, [](const std::string& value) { return value; });
 }
 
-/// The calls that create the single children, each on a line.
+/// The calls that create the single children and start the tables, each on a line.
 std::string creation(const Type& type) {
+  std::string children, tables;
+  for (const Attribute& attribute : type.attributes) {
+    const Holes holes = {{"x", attribute.name}, {"T", ownName(type)}};
+    if (attribute.kind == Kind::singleChild) children += filled("{x}Is(\"\");", holes);
+    if (attribute.kind == Kind::table)  // the last one first
+      tables.insert(
+          0,
+          filled("{x}_.entity(\"{x}\", this, &{T}::{x}Notify, &{T}::{x}NotifyCollection);", holes));
+  }
+  return children + tables;
+}
+
+/// Passes on to the tables that the entity has a new parent, or none any more.
+std::string parentage(const Type& type) {
   std::string calls;
   for (const Attribute& attribute : type.attributes)
-    if (attribute.kind == Kind::singleChild) calls += attribute.name + "Is(\"\");\n";
-  return calls;
+    if (attribute.kind == Kind::table) calls += attribute.name + "_.handleParent();\n";
+  if (calls.empty()) return "";
+  return filled("void handleParent(const Kiv::Ptr<Kiv::Entity>&) override {\n  {calls}\n}",
+                {{"calls", calls}});
 }
 
 std::string destructor(const Type& type) {
@@ -88,6 +104,7 @@ class {T} : public Kiv::Tracked<{T}, {Base}> {
 
   {members}
 
+  {parentage}
   const Kiv::KivType* fwkType() const override { return &_kivType; }
   static const Kiv::KivClass _kivType;
   {link}
@@ -136,6 +153,7 @@ TypeCode emitEntity(const Type& type, const std::string& nested) {
       {"initialisers", initialisers(type)},
       {"creation", creation(type)},
       {"destructor", destructor(type)},
+      {"parentage", parentage(type)},
       {"forwards", forwards(type)},
       {"link",
        type.isInMap ? "Kiv::Ptr<Kiv::PtrInterface> mapNext;  // in the map that holds it" : ""},

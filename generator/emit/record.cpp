@@ -44,7 +44,7 @@ std::string attributes(const Type& type) {
         "{\"{x}\", {id}, type, {Type}, {Key}, {keyField}, {arguments}, {flags}},",
         {{"x", attribute->name},
          {"id", std::to_string(attribute->id)},
-         {"Type", isControl(attribute->type) ? "nullptr" : recordOf(attribute->type)},
+         {"Type", recordOf(attribute->type)},
          {"Key", recordOf(attribute->key)},
          {"keyField", attribute->keyField.empty() ? "nullptr" : '"' + attribute->keyField + '"'},
          {"arguments", nameOfList(*attribute)},

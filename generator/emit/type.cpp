@@ -43,6 +43,8 @@ std::set<std::string> runtimeHeaders(const Attribute& attribute) {
       return {"Kiv/HashMap.h", "Kiv/attribute/Child.h"};
     case Kind::singleChild:
       return {"Kiv/attribute/Child.h"};
+    case Kind::table:
+      return {"KivKlast/Table.h"};
     default:
       return {};
   }

@@ -27,29 +27,34 @@ struct Atomics {
   }
 
   /// Copy a value out of shared memory, or into it, word by word: each word is whole, but not the
-  /// value, unless a version that is loaded before and behind it says so.
+  /// value, unless a version that is loaded before and behind it says so. The place in shared
+  /// memory is aligned to 8 bytes.
   template <class T>
   static void load(T& to, const void* from) noexcept {
-    requireWords<T>();
-    for (std::size_t i = 0; i < sizeof(T); i += 4) {
-      const std::uint32_t word = load32(static_cast<const std::uint32_t*>(from) + i / 4);
-      std::memcpy(reinterpret_cast<char*>(&to) + i, &word, 4);
-    }
+    eachWord<T>([&](auto word, std::size_t at) {
+      word = __atomic_load_n(static_cast<const decltype(word)*>(from) + at / sizeof word,
+                             __ATOMIC_ACQUIRE);
+      std::memcpy(reinterpret_cast<char*>(&to) + at, &word, sizeof word);
+    });
   }
   template <class T>
   static void store(void* to, const T& from) noexcept {
-    requireWords<T>();
-    for (std::size_t i = 0; i < sizeof(T); i += 4) {
-      std::uint32_t word;
-      std::memcpy(&word, reinterpret_cast<const char*>(&from) + i, 4);
-      store32(static_cast<std::uint32_t*>(to) + i / 4, word);
-    }
+    eachWord<T>([&](auto word, std::size_t at) {
+      std::memcpy(&word, reinterpret_cast<const char*>(&from) + at, sizeof word);
+      __atomic_store_n(static_cast<decltype(word)*>(to) + at / sizeof word, word, __ATOMIC_RELEASE);
+    });
   }
 
  private:
-  template <class T>
-  static constexpr void requireWords() noexcept {
+  /// As long as this processor's, and a half one at the end.
+  template <class T, class Use>
+  static void eachWord(Use use) noexcept {
     static_assert(std::is_trivially_copyable_v<T> && sizeof(T) % 4 == 0 && alignof(T) >= 4);
+    constexpr std::size_t half = sizeof(T) % sizeof(std::size_t);
+#pragma GCC unroll 8
+    for (std::size_t at = 0; at != sizeof(T) - half; at += sizeof(std::size_t))
+      use(std::size_t{}, at);
+    if constexpr (half != 0) use(std::uint32_t{}, sizeof(T) - half);
   }
 };
 

@@ -17,14 +17,14 @@ using Klast::Ref;
 using Pelto::CorruptionDetectedException;
 using testing::ElementsAre;
 using testing::HasSubstr;
-using Reader = Klast::KlastReader<Key, Record>;
+using Reader = Klast::KlastReader<RecordKey, Record>;
 using Keys = std::vector<std::uint32_t>;
 
 struct KlastReader : testing::Test {
   bool has(std::uint32_t key) {
     bool found;
-    const Record& record = reader.lookup(Key{key}, found);
-    EXPECT_EQ(record, found ? Record(Key{key}, key) : Record());
+    const Record& record = reader.lookup(TableByHand::key(key), found);
+    EXPECT_EQ(record, found ? TableByHand::record(key) : Record());
     return found;
   }
   Keys all() {
@@ -33,8 +33,8 @@ struct KlastReader : testing::Test {
     IterHint hint;
     for (bool isThere = reader.first(record, hint); isThere;
          isThere = reader.next(record.fwkKey(), record, hint)) {
-      EXPECT_TRUE(record.isWhole());
-      keys.push_back(record.fwkKey().value);
+      EXPECT_TRUE(record.isSound());
+      keys.push_back(record.key.hash());
     }
     return keys;
   }
@@ -43,7 +43,7 @@ struct KlastReader : testing::Test {
   Pelto::Platform::DebugHandler handler{"reader"};
   const Klast::RootPath path{"table"};
   TableByHand table{handler, path};
-  Reader reader{handler, "table", Ops()};
+  Reader reader{handler, "table", RecordOps()};
 };
 
 TEST_F(KlastReader, findsAndWalksWhatIsThere) {
@@ -57,11 +57,11 @@ TEST_F(KlastReader, findsAndWalksWhatIsThere) {
     EXPECT_EQ(has(key), std::set({1u, 2u, 3u, 5u, 8u}).count(key) > 0) << key;
   EXPECT_THAT(all(), ElementsAre(8, 2, 1, 5, 3, 0x10003));
 
-  Record record(Key{7});
+  Record record(TableByHand::key(7));
   bool found;
-  EXPECT_EQ(&reader.lookup(Key{5}, found, &record), &record);
-  EXPECT_EQ(record, Record(Key{5}, 5));
-  reader.lookup(Key{6}, found, &record);
+  EXPECT_EQ(&reader.lookup(TableByHand::key(5), found, &record), &record);
+  EXPECT_EQ(record, TableByHand::record(5));
+  reader.lookup(TableByHand::key(6), found, &record);
   EXPECT_EQ(record, Record());
 }
 
@@ -73,20 +73,20 @@ TEST_F(KlastReader, walksOnBehindAnyKey) {
   for (const auto& [key, following] : std::vector<std::pair<std::uint32_t, std::uint32_t>>{
            {0, 8}, {8, 2}, {4, 2}, {2, 1}, {6, 1}, {9, 5}, {5, 3}, {13, 3}}) {
     IterHint hint;
-    ASSERT_TRUE(reader.next(Key{key}, record, hint)) << key;
-    EXPECT_EQ(record.fwkKey().value, following) << key;
+    ASSERT_TRUE(reader.next(TableByHand::key(key), record, hint)) << key;
+    EXPECT_EQ(record.key.hash(), following) << key;
   }
   IterHint hint{TableByHand::Slot::change | TableByHand::Slot::occupied, 0, 1};  // at key 1
   const auto misses = reader.readerCounters().shadowHintMisses;
-  ASSERT_TRUE(reader.next(Key{1}, record, hint));
-  EXPECT_EQ(record.fwkKey().value, 5u);
+  ASSERT_TRUE(reader.next(TableByHand::key(1), record, hint));
+  EXPECT_EQ(record.key.hash(), 5u);
   EXPECT_EQ(reader.readerCounters().shadowHintMisses, misses);
   // The slot has been filled anew since.
   hint.slot = 1;
-  ASSERT_TRUE(reader.next(Key{5}, record, hint));
-  EXPECT_EQ(record.fwkKey().value, 3u);
+  ASSERT_TRUE(reader.next(TableByHand::key(5), record, hint));
+  EXPECT_EQ(record.key.hash(), 3u);
   EXPECT_EQ(reader.readerCounters().shadowHintMisses, misses + 1);
-  EXPECT_FALSE(reader.next(Key{3}, record, hint));
+  EXPECT_FALSE(reader.next(TableByHand::key(3), record, hint));
 }
 
 TEST_F(KlastReader, readsTheImageOfARecordThatIsBeingChanged) {
@@ -95,7 +95,7 @@ TEST_F(KlastReader, readsTheImageOfARecordThatIsBeingChanged) {
   ASSERT_TRUE(has(2));
   table.lookaside() = table.slot(1);
   table.slot(1).statusIs(table.slot(1).status() + TableByHand::Slot::lookaside);
-  table.slot(1).valueIs(Record(Key{2}, 77));
+  table.slot(1).valueIs(Record(TableByHand::key(2), 77));
   EXPECT_TRUE(has(2));
   EXPECT_EQ(reader.readerCounters().lookasideReads, 1u);
 }
@@ -130,20 +130,19 @@ TEST_F(KlastReader, missesNothingWhileTheBucketsChange) {
   std::iota(keys.begin(), keys.end(), 0);
   std::erase_if(keys, [](std::uint32_t key) { return key % 8 == 1 || key == 2; });
   const auto check = [&](const char* moment) {
-    Reader late(handler, "table", Ops());
+    Reader late(handler, "table", RecordOps());
     ASSERT_TRUE(late.initialize());
     for (const Reader* each : {&late, &reader})
       for (std::uint32_t key = 0; key < 40; ++key) {
         bool found;
-        each->lookup(Key{key}, found);
+        each->lookup(TableByHand::key(key), found);
         ASSERT_EQ(found, std::ranges::count(keys, key) > 0) << moment << ' ' << key;
       }
     ASSERT_THAT(all(), testing::UnorderedElementsAreArray(keys)) << moment;
   };
   const auto endOfRun = [&](std::uint32_t bucket, std::uint32_t count) {
     Klast::SlotLink* link = &table.bucket(bucket);
-    while (Ref::isSlot(link->ref()) &&
-           table.slot(link->ref()).value.fwkKey().value % count == bucket)
+    while (Ref::isSlot(link->ref()) && table.slot(link->ref()).value.key.hash() % count == bucket)
       link = &table.slot(link->ref()).link;
     return link;
   };
@@ -195,11 +194,11 @@ TEST_P(DamagedTable, isSaidToBeDamaged) {
   expect(message([&] { has(15); }), GetParam().lookup);
   expect(message([&] { all(); }), GetParam().iteration);
   // Also with a hint, and at its first look.
-  Reader late(handler, "table", Ops());
+  Reader late(handler, "table", RecordOps());
   if (late.initialize())
     expect(message([&] {
              bool found;
-             late.lookup(Key{15}, found);
+             late.lookup(TableByHand::key(15), found);
            }),
            GetParam().lookup);
   Record record;
@@ -211,14 +210,14 @@ INSTANTIATE_TEST_SUITE_P(
     testing::Values(
         Damage{"a ring of records", [](auto& table) { table.linkIs(table.slot(4).link, 2); },
                "KlastReader::doLookup() hash chain cycle detected, slotCount:65 capacity:64",
-               "KlastReader::doNext() corrupt order detected key:3 behind key:11"},
+               "KlastReader::doNext() corrupt order detected key:6 behind key:22"},
         Damage{"a free slot in the list", [](auto& table) { table.slot(2).statusIs(4); },
-               "KlastReader::doLookup() slot:2 not marked as occupied key:3",
-               "KlastReader::first() slot:2 not marked as occupied key:3"},
+               "KlastReader::doLookup() slot:2 not marked as occupied key:6",
+               "KlastReader::first() slot:2 not marked as occupied key:6"},
         Damage{"a record of another bucket",
-               [](auto& table) { table.slot(2).valueIs(Record(Key{6})); },
-               "KlastReader::doLookup() corrupt key detected key:6 bucketIndex:3",
-               "KlastReader::first() corrupt key detected, key:6 bucket:3"},
+               [](auto& table) { table.slot(2).valueIs(TableByHand::record(6)); },
+               "KlastReader::doLookup() corrupt key detected key:12 bucketIndex:3",
+               "KlastReader::first() corrupt key detected, key:12 bucket:3"},
         Damage{"a slot beyond the end", [](auto& table) { table.linkIs(table.slot(2).link, 64); },
                "SlotReader::Slots::operator[] out-of-range index:64 numSlots:64",
                "SlotReader::Slots::operator[] out-of-range index:64 numSlots:64"},

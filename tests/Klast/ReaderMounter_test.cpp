@@ -19,8 +19,8 @@ using Klast::Implementation;
 using Klast::KlastType;
 using testing::ElementsAre;
 using testing::IsEmpty;
-using Reader = Klast::KlastReader<Key, Record>;
-using Placeholder = Klast::KlastBaseDummy<Key, Record>;
+using Reader = Klast::KlastReader<RecordKey, Record>;
+using Placeholder = Klast::KlastBaseDummy<RecordKey, Record>;
 
 class Front final : public Klast::ControlBase {
  public:
@@ -33,7 +33,7 @@ class Front final : public Klast::ControlBase {
 
   bool has(std::uint32_t key) {
     bool found;
-    static_cast<Klast::KlastBase<Key, Record>&>(*impl_).lookup(Key{key}, found);
+    static_cast<Klast::KlastBase<RecordKey, Record>&>(*impl_).lookup(TableByHand::key(key), found);
     return found;
   }
 
@@ -41,10 +41,10 @@ class Front final : public Klast::ControlBase {
   std::unique_ptr<Implementation> newTemporary() override { return newPlaceholder(nullptr); }
   std::unique_ptr<Implementation> newWriter() override { return newPlaceholder(nullptr); }
   std::unique_ptr<Implementation> newReader() override {
-    return std::make_unique<Reader>(debugHandler(), name(), Ops());
+    return std::make_unique<Reader>(debugHandler(), name(), RecordOps());
   }
   std::unique_ptr<Implementation> newPlaceholder(std::unique_ptr<Implementation> held) override {
-    return std::make_unique<Placeholder>(debugHandler(), name(), Ops(), std::move(held));
+    return std::make_unique<Placeholder>(debugHandler(), name(), RecordOps(), std::move(held));
   }
   void ownerHears(bool) override {}
   void collectionChanged() override {}

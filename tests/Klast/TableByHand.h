@@ -8,13 +8,13 @@
 #include "Klast/SlotTable.h"
 #include "Mem/page.h"
 #include "Pelto/DebugHandler.h"
-#include "Record.h"
 #include "SharedMem/FenixFile.h"
+#include "records.h"
 
 namespace Test {
 
 /// The files of a table, open to the test: so a reader can meet each moment of a change, and each
-/// kind of damage. Key 5 has the record with the count 5.
+/// kind of damage. Its keys are told by their hashes, which are also the values of their records.
 class TableByHand {
  public:
   using Slot = Klast::Slot<Record>;
@@ -36,6 +36,9 @@ class TableByHand {
     SharedMem::FenixFile::write(path, fenixId);
   }
 
+  static Record record(std::uint32_t hash) { return Record(key(hash), hash); }
+  static RecordKey key(std::uint32_t hash) { return {hash * 2}; }
+
   Klast::SlotTable::Header& slotHeader() { return at<Klast::SlotTable::Header>(slotFile_); }
   Klast::BucketTable::Header& bucketHeader() { return at<Klast::BucketTable::Header>(bucketFile_); }
   Slot& lookaside() { return reinterpret_cast<Slot&>(*(&slotHeader() + 1)); }
@@ -53,7 +56,7 @@ class TableByHand {
     std::vector<std::uint32_t> order;
     for (std::uint32_t i = 0; i < keys.size(); ++i) {
       order.push_back(i);
-      slot(i).valueIs(Record(Key{keys[i]}, keys[i]));
+      slot(i).valueIs(record(keys[i]));
       slot(i).rhashIs(rhash(i));
       slot(i).statusIs(Slot::change | Slot::occupied);
     }

@@ -49,11 +49,7 @@ void write(std::ostream& out, const KivType& type) {
 TEST_F(RecordsTest, AreRegisteredInOrder) {
   std::ostringstream registered;
   for (const KivType* type : Kiv::typeNodes()) write(registered, *type);
-  std::string expected = records(schema_);
-  const std::string control = " KivKlast::CollectionControl";  // whose type isn't there yet
-  for (std::size_t at; (at = expected.find(control)) != expected.npos;)
-    expected.erase(at, control.size());
-  EXPECT_EQ(registered.str(), expected);
+  EXPECT_EQ(registered.str(), records(schema_));
 }
 
 TEST_F(RecordsTest, HaveTheFunctionsThatTheirTypeNeeds) {

@@ -1,6 +1,7 @@
 #include "Test/Code.h"
 #include "Test/Device.h"
 #include "Test/Host.h"
+#include "Test/Meter.h"
 #include "Test/Part.h"
 #include "Test/Place.h"
 
@@ -10,6 +11,7 @@ namespace Test {
 std::uint32_t Place::hash() const { return std::uint32_t{row_} << 16 | column_; }
 
 std::uint32_t Code::twice() const { return 2u * value_; }
+std::uint32_t Code::hash() const { return value_; }
 
 bool Part::isBeside(const Part& other) const { return place_.row() == other.place_.row(); }
 
@@ -22,5 +24,7 @@ void Device::isFastIs(bool value) { speedIs(value ? fastSpeed() : 0); }
 std::uint32_t Host::cardCount() const { return card_.count(); }
 std::uint32_t Host::sum(std::uint16_t a, std::uint16_t b) const { return std::uint32_t{a} + b; }
 void Host::reset() { memberDelAll(); }
+
+KivKlast::CollectionControl Meter::sampleControl() const { return {this, sample_}; }
 
 }  // namespace Test

@@ -22,6 +22,7 @@ constexpr Kiv::KivArgument constructorArguments[] = {{"value", "U16"}, {}};
 constexpr Kiv::KivAttr attributes[] = {
     {"value", 2, type, &kivTypeOf<std::uint16_t>(), nullptr, nullptr, nullptr, 0x580002ff},
     {"twice", 3, type, &kivTypeOf<std::uint32_t>(), nullptr, nullptr, nullptr, 0x101000ff},
+    {"hash", 4, type, &kivTypeOf<std::uint32_t>(), nullptr, nullptr, nullptr, 0x100000ff},
 };
 
 }  // namespace
@@ -47,6 +48,7 @@ constinit const Kiv::KivClass Code::_kivType = {
 constinit const Kiv::AttributeAccess Code::kivAccess[] = {
     Kiv::attribute::Key<&Code::value_>::access,
     Kiv::attribute::Computed<&Code::twice>::access,
+    Kiv::attribute::Computed<&Code::hash>::access,
 };
 
 }  // namespace Test

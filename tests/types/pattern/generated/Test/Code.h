@@ -20,6 +20,8 @@ class Code : public Kiv::Value<Code> {
 
   std::uint32_t twice() const;
 
+  std::uint32_t hash() const;
+
   bool operator<(const Code& other) const { return this->isLess(other); }
 
   static const Kiv::KivClass _kivType;

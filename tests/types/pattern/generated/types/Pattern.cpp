@@ -10,6 +10,7 @@
 #include "Test/Device.h"
 #include "Test/Host.h"
 #include "Test/Log.h"
+#include "Test/Meter.h"
 #include "Test/Part.h"
 #include "Test/Place.h"
 #include "Test/Rack.h"
@@ -18,7 +19,7 @@
 
 namespace types {
 
-constinit const Kiv::KivType* const Pattern[14] = {
+constinit const Kiv::KivType* const Pattern[15] = {
     &Kiv::kivTypeOf<Test::Colour>(),
     &Kiv::kivTypeOf<Test::Place>(),
     &Kiv::kivTypeOf<Test::Code>(),
@@ -33,6 +34,7 @@ constinit const Kiv::KivType* const Pattern[14] = {
     &Kiv::kivTypeOf<Test::Bag>(),
     &Kiv::kivTypeOf<Test::Rack>(),
     &Kiv::kivTypeOf<Test::Bay>(),
+    &Kiv::kivTypeOf<Test::Meter>(),
 };
 
 }  // namespace types

@@ -6,6 +6,6 @@
 namespace types {
 
 /// The records of the schema's types, in its order.
-extern const Kiv::KivType* const Pattern[14];
+extern const Kiv::KivType* const Pattern[15];
 
 }  // namespace types

@@ -7,6 +7,7 @@ template struct Kiv::Builtin<Corvel::IpAddr>;
 template struct Kiv::Builtin<Corvel::IpGenAddr>;
 template struct Kiv::Builtin<Kiv::Name>;
 template struct Kiv::Builtin<Kiv::String>;
+template struct Kiv::Builtin<KivKlast::CollectionControl>;
 template struct Kiv::Builtin<Vxlan::Vni>;
 template struct Kiv::Builtin<Vxlan::VniOrNone>;
 template struct Kiv::Builtin<bool>;

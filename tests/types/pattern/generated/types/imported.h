@@ -7,6 +7,7 @@
 #include "Corvel/IpAddr.h"
 #include "Corvel/IpGenAddr.h"
 #include "Kiv/String.h"
+#include "KivKlast/CollectionControl.h"
 #include "Vxlan/Vni.h"
 #include "Vxlan/VniOrNone.h"
 
@@ -17,6 +18,7 @@ extern template struct Kiv::Builtin<Corvel::IpAddr>;
 extern template struct Kiv::Builtin<Corvel::IpGenAddr>;
 extern template struct Kiv::Builtin<Kiv::Name>;
 extern template struct Kiv::Builtin<Kiv::String>;
+extern template struct Kiv::Builtin<KivKlast::CollectionControl>;
 extern template struct Kiv::Builtin<Vxlan::Vni>;
 extern template struct Kiv::Builtin<Vxlan::VniOrNone>;
 extern template struct Kiv::Builtin<bool>;
