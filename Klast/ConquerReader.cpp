@@ -53,6 +53,12 @@ bool ConquerReader::initialize(std::uint32_t fenixId) {
   return true;
 }
 
+static Conquer::Header copyOf(const Conquer::Header* header) noexcept {
+  Conquer::Header copy;
+  Mem::Atomics::load(copy, header);
+  return copy;
+}
+
 bool ConquerReader::attachConquer(ConquerTableId id) {
   constexpr char function[] = "attachConquer";
   Mem::SharedMemWrapper& file = region(id);
@@ -65,13 +71,12 @@ bool ConquerReader::attachConquer(ConquerTableId id) {
     return false;
   }
   mapped_[static_cast<std::size_t>(id)] = {{0xffffffff, 0}};
-  header(id)->trace(handler_);
+  copyOf(header(id)).trace(handler_);
   return true;
 }
 
 bool ConquerReader::isSound(ConquerTableId id, std::uint32_t fenixId, std::string& reason) {
-  Header copy;  // first: the file always has room for what its header says
-  Mem::Atomics::load(copy, header(id));
+  const Header copy = copyOf(header(id));  // first: the file has room for what its header says
   return copy.validate(handler_, region(id).memSize(), fenixId, reason);
 }
 

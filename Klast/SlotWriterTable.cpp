@@ -19,6 +19,11 @@ static void trace(Pelto::Platform::DebugHandler& handler, unsigned level, const 
                        "() ", parts...);
 }
 
+/// A word of the header, which readers copy at any time.
+static void store(std::uint32_t& word, std::uint32_t value) noexcept {
+  Mem::Atomics::store32(&word, value);
+}
+
 /// As many as fill a page, in powers of two.
 static std::uint32_t capacityOfPage(std::uint32_t slotSize) {
   const std::uint64_t header = SlotTable::size(0, slotSize);
@@ -96,7 +101,7 @@ void SlotWriterTable::format(std::uint32_t fenixId) {
   lookaside<std::uint32_t>().link.value = Ref::end;
   numSlotsIs(initialCapacity_);
   addFreeSlots(0, initialCapacity_);
-  header_->freeSlots = 0;
+  store(header_->freeSlots, 0);
 }
 
 void SlotWriterTable::detach() {
@@ -123,8 +128,8 @@ std::uint32_t SlotWriterTable::alloc(std::uint32_t hash) {
   const std::uint32_t index = header_->freeSlots;
   AnySlot& slot = (*this)[index];
   slot.rhashIs(Pelto::Util::reverse(hash));
-  header_->freeSlots = slot.link.ref();
-  Mem::Atomics::store32(&header_->occupiedSlots, header_->occupiedSlots + 1);
+  store(header_->freeSlots, slot.link.ref());
+  store(header_->occupiedSlots, header_->occupiedSlots + 1);
   ++counters_.slotAllocs;
   return index;
 }
@@ -132,8 +137,9 @@ std::uint32_t SlotWriterTable::alloc(std::uint32_t hash) {
 void SlotWriterTable::free(std::uint32_t index) noexcept {
   AnySlot& slot = (*this)[index];
   slot.statusIs(slot.status() & ~AnySlot::occupied);
-  slot.link.setRefAtomic(std::exchange(header_->freeSlots, index), Ref::versionIncrement);
-  Mem::Atomics::store32(&header_->occupiedSlots, header_->occupiedSlots - 1);
+  slot.link.setRefAtomic(header_->freeSlots, Ref::versionIncrement);
+  store(header_->freeSlots, index);
+  store(header_->occupiedSlots, header_->occupiedSlots - 1);
 }
 
 // Beyond maxSize by a tenth, rounded up: the factor is 1.1 as a single-precision number.
@@ -154,10 +160,10 @@ bool SlotWriterTable::grow() {
   resize(slots);
   numSlotsIs(slots);
   addFreeSlots(old, slots);
-  header_->mostSlots = std::max(header_->mostSlots, slots);
+  store(header_->mostSlots, std::max(header_->mostSlots, slots));
   const Mem::VerU32 before = header_->numSlots;
   header_->numSlots.storeAtomic(slots, 1);
-  header_->freeSlots = old;
+  store(header_->freeSlots, old);
   trace(handler_, 2, "grow", path_, " from ", before, " slots to ", header_->numSlots);
   ++counters_.slotGrows;
   return true;
@@ -198,7 +204,7 @@ void SlotWriterTable::purgeFreeSlots(std::uint32_t threshold) {
     if (i < threshold) {
       kept = i;
     } else if (kept == Ref::end) {
-      header_->freeSlots = next;
+      store(header_->freeSlots, next);
     } else {
       (*this)[kept].link.setRefAtomic(next, Ref::versionIncrement);
     }
@@ -218,7 +224,7 @@ std::uint32_t SlotWriterTable::takeFreeSlotBefore(std::uint32_t from) {
         &handler_, "Klast/SlotWriter", "move",
         text("SlotWriter::move() should always move entries to lower section fromSlotId:", from,
              " toSlotId:", to));
-  header_->freeSlots = (*this)[to].link.ref();
+  store(header_->freeSlots, (*this)[to].link.ref());
   return to;
 }
 

@@ -65,9 +65,10 @@ bool Shared::isThere(std::uint32_t size) const {
 char* Shared::map(std::uint32_t size) {
   const std::uint32_t whole = roundUpToWholePage(size);
   const int access = mode_ == Mode::writer ? PROT_READ | PROT_WRITE : PROT_READ;
-  errno = EFBIG;
-  void* const memory =
-      isTooLarge(whole) ? MAP_FAILED : ::mmap(nullptr, whole, access, MAP_SHARED, file_.get(), 0);
+  errno = EINVAL;
+  void* const memory = !whole || isTooLarge(whole) ? MAP_FAILED
+                       : placeOf_                  ? placeOf_(file_.get())
+                                  : ::mmap(nullptr, whole, access, MAP_SHARED, file_.get(), 0);
   if (memory == MAP_FAILED) return fail("can't map");
   size_ = whole;
   return base_ = static_cast<char*>(memory);
@@ -78,10 +79,17 @@ char* Shared::resize(std::uint32_t size) {
   errno = EINVAL;
   if (!base_ || isTooLarge(whole)) return fail("can't resize");
   if (mode_ == Mode::reader)
-    return isThere(size) ? remap(whole) : fail("can't map more than there is of");
+    return isThere(size) ? remapFile(whole) : fail("can't map more than there is of");
   if (whole > fileSize() && !fileSizeIs(whole)) return fail("can't extend");
-  if (!remap(whole)) return nullptr;
+  if (!remapFile(whole)) return nullptr;
   if (size_ < fileSize()) fileSizeIs(size_);
+  return base_;
+}
+
+/// A mapping whose place a test has chosen is as long as it will ever be.
+char* Shared::remapFile(std::uint32_t size) {
+  if (!placeOf_) return remap(size);
+  size_ = size;
   return base_;
 }
 
@@ -116,6 +124,7 @@ bool Shared::cut(std::uint32_t size) {
 }
 
 void Shared::detach() noexcept {
+  if (placeOf_) base_ = nullptr;
   Local::detach();
   file_ = Descriptor();
 }

@@ -38,6 +38,10 @@ class Shared : public Local {
   bool isRemoved() const;
   const char* getFilename() const override { return name_.c_str(); }
 
+  /// For tests: says where in this process an open file is mapped. It stays there. Null leaves that
+  /// to the system.
+  static void placesAre(void* (*placeOf)(int file)) noexcept { placeOf_ = placeOf; }
+
  private:
   char* mapForWriting(std::uint32_t size);
   char* mapForReading(std::uint32_t size);
@@ -46,6 +50,9 @@ class Shared : public Local {
   bool fileSizeIs(std::uint32_t size);
   bool cut(std::uint32_t size);
   char* map(std::uint32_t size);
+  char* remapFile(std::uint32_t size);
+
+  inline static void* (*placeOf_)(int file) = nullptr;
 
   const RootPath path_;
   const std::string name_;
