@@ -10,6 +10,21 @@
 
 namespace Test {
 
+/// While it exists, time passes for timers only when a test says so.
+class TestClock {
+ public:
+  TestClock() {
+    Pelto::EventLoop::clockIs([] { return now_; });
+  }
+  TestClock(const TestClock&) = delete;
+  ~TestClock() { Pelto::EventLoop::clockIs(nullptr); }
+
+  void pass(Pelto::EventLoop::Clock::duration time) const { now_ += time; }
+
+ private:
+  inline static Pelto::EventLoop::Clock::time_point now_ = Pelto::EventLoop::Clock::now();
+};
+
 /// A folder of its own for the files of shared tables.
 class TablesFolder {
  public:
