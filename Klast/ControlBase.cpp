@@ -133,12 +133,6 @@ void ControlBase::startLocally() {
 
 // What is replaced.
 
-struct ControlBase::Replaced {
-  std::shared_ptr<Pelto::Platform::DebugHandler> handler;  // to which the other two refer
-  std::unique_ptr<Implementation> implementation;
-  std::unique_ptr<Watcher> watcher;
-};
-
 /// A writer ends at once, since the next one needs its lock. A reader may be what is calling: a
 /// shadow loses its connection and looks for the new writer, or calls the owner, who leaves the
 /// table. It ends when the event loop calls next.

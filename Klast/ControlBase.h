@@ -123,7 +123,12 @@ class ControlBase : public Mem::WriterSentry::Notifiee {
 
  private:
   using Watcher = Mem::InotifyMgr::Watcher;
-  struct Replaced;
+  /// What ends later, with the handler to which it refers.
+  struct Replaced {
+    std::shared_ptr<Pelto::Platform::DebugHandler> handler;
+    std::unique_ptr<Implementation> implementation;
+    std::unique_ptr<Watcher> watcher;
+  };
 
   // What depends on the records.
   virtual std::unique_ptr<Implementation> newTemporary() = 0;

@@ -69,7 +69,7 @@ class KlastMap : public ControlBase {
   void collectionChanged() final { notify_.collectionFn(); }
 
   Notify<K, V> notify_;  // what the implementations call
-  const Ops<K, V> ops_;
+  const Ops<K, V> ops_{};
   V removed_{};
 };
 

@@ -43,6 +43,7 @@ SlotWriterTable::SlotWriterTable(Pelto::Platform::DebugHandler& handler, const R
       initialCapacity_(fixedCapacity_ ? maxSize_ : capacityOfPage(slotSize_)),
       counters_(counters) {
   region_.useHeapIs(options.useHeap);
+  if (options.heapCheckEnabled) region_.enableHeapCheck();
 }
 
 // A file that can't be taken over isn't formatted in place: its readers would take old words for

@@ -8,6 +8,7 @@
 #include <cstring>
 #include <new>
 
+#include "Kiv/Exception.h"
 #include "Mem/page.h"
 
 namespace Mem {
@@ -17,9 +18,17 @@ char* Local::fail(const char* operation) {
   return nullptr;
 }
 
+// Bytes behind a checked heap block that nobody may change.
+constexpr std::size_t guardSize = 64;
+constexpr char guardByte = 0x5a;
+
 char* Local::attach(std::uint32_t size) { return resize(size); }
 
 char* Local::resize(std::uint32_t size) {
+  if (isTooLarge(size)) {
+    errno = ENOMEM;
+    return fail("can't map");
+  }
   if (usesHeap_) return remapHeap(size);
   const std::uint32_t whole = roundUpToWholePage(size);
   if (base_) return remap(whole);
@@ -31,13 +40,23 @@ char* Local::resize(std::uint32_t size) {
 
 // A new block each time: an address that was kept by mistake is found out.
 char* Local::remapHeap(std::uint32_t wanted) {
-  const std::uint32_t size = clamped((std::uint64_t{wanted} + 63) / 64 * 64);
-  char* const memory = static_cast<char*>(std::calloc(size, 1));
+  checkHeap();
+  const std::uint32_t size = (wanted + 63) / 64 * 64;
+  char* const memory =
+      static_cast<char*>(std::calloc(1, std::size_t{size} + (checksHeap_ ? guardSize : 0)));
   if (!memory) return fail("can't allocate");
+  if (checksHeap_) std::memset(memory + size, guardByte, guardSize);
   if (base_) std::memcpy(memory, base_, std::min(size, size_));
   std::free(base_);
   size_ = size;
   return base_ = memory;
+}
+
+void Local::checkHeap() const noexcept {
+  if (!base_ || !checksHeap_ || !usesHeap_) return;
+  const char* const guard = base_ + size_;
+  if (std::count(guard, guard + guardSize, guardByte) != guardSize)
+    Kiv::assertionFailed("Mem/Local", __LINE__, "nothing has written behind heap memory");
 }
 
 // One that can't get shorter stays as it is, which does no harm.
@@ -57,6 +76,7 @@ char* Local::remap(std::uint32_t size) {
 }
 
 void Local::detach() noexcept {
+  checkHeap();
   if (usesHeap_)
     std::free(base_);
   else if (base_)

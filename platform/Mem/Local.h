@@ -32,6 +32,9 @@ class Local {
 
   /// Before attach(): takes the memory from the heap, where tools for it look for errors.
   void useHeapIs(bool usesHeap) noexcept { usesHeap_ = usesHeap; }
+  /// Before attach(): ends the process as soon as resize() or detach() finds that something has
+  /// written behind heap memory.
+  void enableHeapCheck() noexcept { checksHeap_ = true; }
 
   /// For tests: lets each resize move the region, and nothing else come to where it was.
   static void alwaysMovesIs(bool alwaysMoves) noexcept { alwaysMoves_ = alwaysMoves; }
@@ -50,7 +53,10 @@ class Local {
  private:
   char* remapHeap(std::uint32_t wanted);
 
+  void checkHeap() const noexcept;
+
   bool usesHeap_ = false;
+  bool checksHeap_ = false;
 };
 
 }  // namespace Mem

@@ -5,16 +5,11 @@
 
 #include "Kiv/Exception.h"
 #include "Mem/WriterLock.h"
+#include "Mem/loop.h"
 #include "Pelto/DebugHandler.h"
 #include "Pelto/Exception.h"
 
 namespace Mem {
-
-static Pelto::EventLoop& loopOfThread() {
-  Pelto::EventLoop* const loop = Pelto::EventLoop::ofThread();
-  if (!loop) throw Pelto::InvalidInitializeException("a shared table needs an event loop");
-  return *loop;
-}
 
 ReaderKickSm::ReaderKickSm(Pelto::Platform::DebugHandler& handler, const RootPath& path)
     : handler_(handler), path_(path), loop_(loopOfThread()), run_(loop_, [this] { run(); }) {}
@@ -74,15 +69,15 @@ void ReaderKickSm::receive() try {
   Kiv::traceException("ReaderKickSm::receive");
 }
 
-// What was told already isn't told again: the writer would answer, and so on without end.
+// A shadow that never catches up tells how far it is all the same: else its writer could drop
+// nothing. But what was told already isn't told again: the writer would answer, and so on without
+// end.
 void ReaderKickSm::run() try {
   if (!connected || !enabled || stop) return;
   yield = false;
   const std::uint64_t sequence = doProcessNotifications();
-  if (yield)
-    doConquer();
-  else if (connected && sequence > previousSeqSent)
-    sendSequence(sequence);
+  if (connected && sequence > previousSeqSent) sendSequence(sequence);
+  if (yield) doConquer();
 } catch (...) {
   Kiv::traceException("ReaderKickSm::run");
 }

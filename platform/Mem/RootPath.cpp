@@ -27,21 +27,32 @@ static std::string escaped(const std::string& name) {
 RootPath::RootPath(const char* kind, const std::string& name)
     : kind_(kind), directory_(escaped(name)), prefix_(base_ + '/' + kind_ + '/' + directory_) {}
 
+// The process's umask may hide new files from the readers of other users: chmod ignores it. And
+// another writer's clean-up may remove the directory before it is opened here.
 static Descriptor openFolder(const Descriptor& in, const std::string& name, bool create) {
-  if (create) ::mkdirat(in.get(), name.c_str(), 0755);
-  Descriptor folder(
-      ::openat(in.get(), name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  bool isNew = false, isThere = false;
+  Descriptor folder;
+  do {
+    isNew = create && ::mkdirat(in.get(), name.c_str(), 0755) == 0;
+    isThere = isNew || (create && errno == EEXIST);
+    folder = Descriptor(
+        ::openat(in.get(), name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  } while (!folder && isThere && errno == ENOENT);
   struct stat file;
   if (!folder || ::fstat(folder.get(), &file) != 0) return Descriptor();
+  if (isNew) ::fchmod(folder.get(), 0755);
   if ((file.st_uid == 0 || file.st_uid == ::geteuid()) && !(file.st_mode & 022)) return folder;
   errno = EPERM;
   return Descriptor();
 }
 
-Descriptor RootPath::open(bool create) const {
+Descriptor RootPath::openTables(bool create) const {
   const Descriptor base(::open(base_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  if (!base) return Descriptor();
-  const Descriptor tables = openFolder(base, kind_, create);
+  return base ? openFolder(base, kind_, create) : Descriptor();
+}
+
+Descriptor RootPath::open(bool create) const {
+  const Descriptor tables = openTables(create);
   return tables ? openFolder(tables, directory_, create) : Descriptor();
 }
 
@@ -52,16 +63,22 @@ Descriptor RootPath::openFile(const char* name, int flags, unsigned mode) const 
   Descriptor file(::openat(folder.get(), name, flags | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, mode));
   struct stat status;
   if (!file || ::fstat(file.get(), &status) != 0) return Descriptor();
-  if (S_ISREG(status.st_mode)) return file;
-  errno = EINVAL;
-  return Descriptor();
+  if (!S_ISREG(status.st_mode)) {
+    errno = EINVAL;
+    return Descriptor();
+  }
+  if (flags & O_CREAT) ::fchmod(file.get(), mode);
+  return file;
 }
 
 void RootPath::removeFile(const std::string& name) const {
   if (const Descriptor folder = open()) ::unlinkat(folder.get(), name.c_str(), 0);
 }
 
-void RootPath::cleanup() const { ::rmdir(prefix_.c_str()); }
+void RootPath::cleanup() const {
+  if (const Descriptor tables = openTables(false))
+    ::unlinkat(tables.get(), directory_.c_str(), AT_REMOVEDIR);
+}
 
 std::ostream& operator<<(std::ostream& out, const RootPath& path) { return out << path.prefix(); }
 

@@ -37,6 +37,8 @@ class RootPath {
   static void baseIs(const std::string& base) { base_ = base; }
 
  private:
+  Descriptor openTables(bool create) const;
+
   static std::string& base_;
 
   std::string kind_;

@@ -4,6 +4,7 @@
 #include <sys/mman.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <cerrno>
 
 #include "Mem/page.h"
@@ -33,23 +34,41 @@ bool Shared::lockForReading() const {
 char* Shared::attach(std::uint32_t size, Mode mode) {
   detach();
   mode_ = mode;
-  const bool isWriter = mode == Mode::writer;
-  file_ = path_.openFile(name_.c_str(), isWriter ? O_RDWR | O_CREAT : O_RDONLY);
+  char* const base = mode == Mode::writer ? mapForWriting(size) : mapForReading(size);
+  if (!base) detach();  // and give back the lock
+  return base;
+}
+
+char* Shared::mapForWriting(std::uint32_t size) {
+  file_ = path_.openFile(name_.c_str(), O_RDWR | O_CREAT);
   if (!file_) return fail("can't open");
-  if (isWriter && !fileSizeIs(std::max(size, fileSize()))) return fail("can't extend");
-  if (!isWriter && !lockForReading()) {
+  return fileSizeIs(std::max(size, fileSize())) ? map(size) : fail("can't extend");
+}
+
+// The length counts only behind the lock: before, the writer may still cut the file.
+char* Shared::mapForReading(std::uint32_t size) {
+  file_ = path_.openFile(name_.c_str(), O_RDONLY);
+  if (!file_) return fail("can't open");
+  if (!lockForReading()) {
     detach();
     throw BusyException(path_.prefix() + '/' + name_ + " is being cut by its writer");
   }
-  return map(isWriter ? size : fileSize());
+  return isThere(size) ? map(fileSize()) : fail("can't map more than there is of");
+}
+
+/// Whether the file has all pages of this many bytes.
+bool Shared::isThere(std::uint32_t size) const {
+  errno = EINVAL;
+  return roundUpToWholePage(size) <= roundUpToWholePage(fileSize());
 }
 
 char* Shared::map(std::uint32_t size) {
   const std::uint32_t whole = roundUpToWholePage(size);
   const int access = mode_ == Mode::writer ? PROT_READ | PROT_WRITE : PROT_READ;
-  void* memory = !whole     ? MAP_FAILED
-                 : placeOf_ ? placeOf_(file_.get())
-                            : ::mmap(nullptr, whole, access, MAP_SHARED, file_.get(), 0);
+  errno = EINVAL;
+  void* const memory = !whole || isTooLarge(whole) ? MAP_FAILED
+                       : placeOf_                  ? placeOf_(file_.get())
+                                  : ::mmap(nullptr, whole, access, MAP_SHARED, file_.get(), 0);
   if (memory == MAP_FAILED) return fail("can't map");
   size_ = whole;
   return base_ = static_cast<char*>(memory);
@@ -58,24 +77,48 @@ char* Shared::map(std::uint32_t size) {
 char* Shared::resize(std::uint32_t size) {
   const std::uint32_t whole = roundUpToWholePage(size);
   errno = EINVAL;
-  if (!base_ || (mode_ == Mode::reader && whole > roundUpToWholePage(fileSize())))
-    return fail("can't map more than there is of");
-  if (mode_ == Mode::writer && whole > fileSize() && !fileSizeIs(whole))
-    return fail("can't extend");
-  if (placeOf_)
-    size_ = whole;
-  else if (!remap(whole))
-    return nullptr;
-  if (mode_ == Mode::writer && whole < fileSize()) fileSizeIs(whole);
+  if (!base_ || isTooLarge(whole)) return fail("can't resize");
+  if (mode_ == Mode::reader)
+    return isThere(size) ? remapFile(whole) : fail("can't map more than there is of");
+  if (whole > fileSize() && !fileSizeIs(whole)) return fail("can't extend");
+  if (!remapFile(whole)) return nullptr;
+  if (size_ < fileSize()) fileSizeIs(size_);
   return base_;
 }
 
-// Room is taken at once: a store to a file with holes ends the process if the file system is full.
+/// A mapping whose place a test has chosen is as long as it will ever be.
+char* Shared::remapFile(std::uint32_t size) {
+  if (!placeOf_) return remap(size);
+  size_ = size;
+  return base_;
+}
+
+/// Takes all room at once: a store to a file with holes ends the process if the file system is
+/// full. In pieces, since a signal can undo one. Answers an error number.
+static int extend(const Descriptor& file, std::uint64_t from, std::uint64_t to) {
+  constexpr std::uint64_t piece = 16 << 20;
+  while (from < to) {
+    const int error = ::posix_fallocate(file.get(), static_cast<off_t>(from),
+                                        static_cast<off_t>(std::min(piece, to - from)));
+    if (error == 0)
+      from += piece;
+    else if (error != EINTR)
+      return error;
+  }
+  return 0;
+}
+
 bool Shared::fileSizeIs(std::uint32_t size) {
   const std::uint32_t whole = roundUpToWholePage(size), old = fileSize();
-  if (whole == old) return true;
-  if (whole > old) return (errno = ::posix_fallocate(file_.get(), 0, whole)) == 0;
-  const bool isCut = lock(file_, F_WRLCK) && ::ftruncate(file_.get(), whole) == 0;
+  if (whole <= old) return whole == old || cut(whole);
+  const int error = isTooLarge(whole) ? EFBIG : extend(file_, old, whole);
+  if (error) cut(old);
+  errno = error;
+  return error == 0;
+}
+
+bool Shared::cut(std::uint32_t size) {
+  const bool isCut = lock(file_, F_WRLCK) && ::ftruncate(file_.get(), size) == 0;
   lock(file_, F_UNLCK);
   return isCut;
 }

@@ -43,9 +43,14 @@ class Shared : public Local {
   static void placesAre(void* (*placeOf)(int file)) noexcept { placeOf_ = placeOf; }
 
  private:
-  bool fileSizeIs(std::uint32_t size);
+  char* mapForWriting(std::uint32_t size);
+  char* mapForReading(std::uint32_t size);
   bool lockForReading() const;
+  bool isThere(std::uint32_t size) const;
+  bool fileSizeIs(std::uint32_t size);
+  bool cut(std::uint32_t size);
   char* map(std::uint32_t size);
+  char* remapFile(std::uint32_t size);
 
   inline static void* (*placeOf_)(int file) = nullptr;
 
@@ -82,6 +87,7 @@ class SharedMemWrapper {
   const std::string& reason() const noexcept { return region().reason(); }
   bool localMem() const noexcept { return localMem_; }
   void useHeapIs(bool usesHeap) noexcept { local_.useHeapIs(usesHeap); }
+  void enableHeapCheck() noexcept { local_.enableHeapCheck(); }
 
  private:
   const Local& region() const noexcept {

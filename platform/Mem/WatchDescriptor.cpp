@@ -3,56 +3,61 @@
 #include <sys/inotify.h>
 
 #include <algorithm>
+#include <cerrno>
 
-#include "Pelto/EventLoop.h"
-#include "Pelto/Exception.h"
+#include "Kiv/Exception.h"
+#include "Mem/loop.h"
 
 namespace Mem {
 
 // Each table's directory is watched, and so are the two above it, where it may appear. Asking again
-// for a watch that exists gives the same number. So after any event there, all that exists is
-// simply asked for again; if the table's directory has got another number, it is a new one, whose
-// files may be older than the watch.
+// for a watch that exists gives the same number. So after any event that concerns them, all that
+// exist are simply asked for again; if the table's directory has got another number, it is a new
+// one, whose files may be older than the watch.
 
 constexpr std::uint32_t awaited = IN_CREATE | IN_DELETE | IN_MOVED_TO;
 
 /// What all watches of an event loop share: a process may have few of these.
-class Inotify {
+class Inotify : public std::enable_shared_from_this<Inotify> {
  public:
   explicit Inotify(Pelto::EventLoop& loop)
       : descriptor_(::inotify_init1(IN_NONBLOCK | IN_CLOEXEC)),
         watch_(loop, descriptor_.get(), [this](Pelto::Watch::Ready) { read(); }) {
     if (descriptor_) watch_.wantedIs({.toRead = true});
   }
-  ~Inotify() { watch_.wantedIs({}); }
 
   /// That of this thread's loop.
   static std::shared_ptr<Inotify> shared() {
     static thread_local std::weak_ptr<Inotify> current;
     if (const std::shared_ptr<Inotify> inotify = current.lock()) return inotify;
-    Pelto::EventLoop* const loop = Pelto::EventLoop::ofThread();
-    if (!loop) throw Pelto::InvalidInitializeException("a shared table needs an event loop");
-    const auto inotify = std::make_shared<Inotify>(*loop);
+    const auto inotify = std::make_shared<Inotify>(loopOfThread());
     current = inotify;
     return inotify;
   }
 
-  int watch(const std::string& path) {
-    return ::inotify_add_watch(descriptor_.get(), path.c_str(),
-                               awaited | IN_ONLYDIR | IN_DONT_FOLLOW);
+  /// The number of the watch, or -1 with an error number.
+  int watch(const std::string& folder, std::uint32_t events) const noexcept {
+    return ::inotify_add_watch(descriptor_.get(), folder.c_str(), events | IN_ONLYDIR);
   }
   void memberIs(WatchDescriptor& member) { members_.push_back(&member); }
   void memberDel(WatchDescriptor& member) {
     std::erase(members_, &member);
-    for (const int watch : member.watches_)
-      if (std::ranges::none_of(members_, [&](const WatchDescriptor* other) {
-            return std::ranges::count(other->watches_, watch) > 0;
-          }))
-        ::inotify_rm_watch(descriptor_.get(), watch);
+    release(member.watches_);
+  }
+  /// Ends those that no member has.
+  void release(const std::vector<int>& watches) const {
+    const auto hasMember = [&](int watch) {
+      return std::ranges::any_of(members_, [&](const WatchDescriptor* member) {
+        return std::ranges::count(member->watches_, watch) > 0;
+      });
+    };
+    for (const int watch : watches)
+      if (!hasMember(watch)) ::inotify_rm_watch(descriptor_.get(), watch);
   }
 
  private:
   void read() {
+    const std::shared_ptr<Inotify> self = shared_from_this();  // a handler may end the last member
     alignas(inotify_event) char events[4096];
     const ssize_t size = ::read(descriptor_.get(), events, sizeof events);
     for (ssize_t at = 0; at < size;) {
@@ -66,8 +71,11 @@ class Inotify {
   // A handler may end any of them.
   void tell(int watch, const std::string& file, std::uint32_t events) {
     const std::vector<WatchDescriptor*> told = members_;
-    for (WatchDescriptor* each : told)
-      if (std::ranges::count(members_, each) > 0) each->handle(watch, file, events);
+    for (WatchDescriptor* each : told) try {
+        if (std::ranges::count(members_, each) > 0) each->handle(watch, file, events);
+      } catch (...) {
+        Kiv::traceException("WatchDescriptor::handle");
+      }
   }
 
   const Descriptor descriptor_;
@@ -76,41 +84,56 @@ class Inotify {
 };
 
 WatchDescriptor::WatchDescriptor(const RootPath& path, Handler handler)
-    : path_(path),
-      handler_(std::make_shared<const Handler>(std::move(handler))),
-      inotify_(Inotify::shared()) {}
+    : handler_(std::make_shared<const Handler>(std::move(handler))), inotify_(Inotify::shared()) {
+  const std::string& directory = path.prefix();
+  folders_ = {RootPath::base(), directory.substr(0, directory.rfind('/')), directory};
+}
 
 WatchDescriptor::~WatchDescriptor() { inotify_->memberDel(*this); }
 
 bool WatchDescriptor::initialize() {
   inotify_->memberIs(*this);
-  arm();
-  return !watches_.empty();
+  return arm();
 }
 
-void WatchDescriptor::arm() {
-  watches_.clear();
-  const std::string& directory = path_.prefix();
-  const std::string tables = directory.substr(0, directory.rfind('/'));
-  for (const std::string& each : {RootPath::base(), tables, directory}) {
-    const int watch = inotify_->watch(each);
-    if (watch < 0) return;
+// A directory may be made first and opened to others then, which is an event above it. Only the
+// topmost one may be a link.
+bool WatchDescriptor::arm() {
+  const std::vector<int> old = std::exchange(watches_, {});
+  bool isRefused = false;
+  for (const std::string& folder : folders_) {
+    const bool isTop = watches_.empty(), isTable = watches_.size() == folders_.size() - 1;
+    const int watch =
+        inotify_->watch(folder, awaited | (isTable ? 0 : IN_ATTRIB) | (isTop ? 0 : IN_DONT_FOLLOW));
+    if (watch < 0) {
+      isRefused = isTop || errno != ENOENT;
+      break;
+    }
     watches_.push_back(watch);
   }
+  inotify_->release(old);
+  return !isRefused;
+}
+
+/// Whether an event in one of the directories is about the next one.
+bool WatchDescriptor::concernsNext(std::size_t folder, const std::string& file) const {
+  return file.empty() || folders_[folder + 1] == folders_[folder] + '/' + file;
 }
 
 void WatchDescriptor::handle(int watch, const std::string& file, std::uint32_t events) {
   const std::shared_ptr<const Handler> handler = handler_;  // it may end this
   const std::vector<int> old = watches_;
   const bool isLost = watch < 0;
-  if (!isLost && std::ranges::count(old, watch) == 0) return;
-  if (old.size() == 3 && watch == old.back() && !(events & IN_IGNORED)) {
+  const auto folder = static_cast<std::size_t>(std::ranges::find(old, watch) - old.begin());
+  if (!isLost && folder == old.size()) return;
+  if (!isLost && folder == folders_.size() - 1 && !(events & IN_IGNORED)) {
     const bool isMarker = file == "corruption-detected" && !(events & IN_DELETE);
     if (file == "fenix" || isMarker) (*handler)(file, events);
     return;
   }
+  if (!isLost && !(events & IN_IGNORED) && !concernsNext(folder, file)) return;
   arm();
-  if (isLost || (watches_.size() == 3 && watches_ != old)) (*handler)("fenix", 0);
+  if (isLost || (watches_.size() == folders_.size() && watches_ != old)) (*handler)("fenix", 0);
 }
 
 }  // namespace Mem

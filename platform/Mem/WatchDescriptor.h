@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -25,19 +26,20 @@ class WatchDescriptor {
   WatchDescriptor(const WatchDescriptor&) = delete;
   ~WatchDescriptor();
 
-  /// Starts the watch. False if the system refuses it.
+  /// Starts the watch. False if the system refuses it, at least in part.
   bool initialize();
 
  private:
   friend class Inotify;
 
-  void arm();
+  bool arm();
+  bool concernsNext(std::size_t folder, const std::string& file) const;
   void handle(int watch, const std::string& file, std::uint32_t events);
 
-  const RootPath path_;
+  std::array<std::string, 3> folders_;  // the table's, behind those above it
   const std::shared_ptr<const Handler> handler_;
   const std::shared_ptr<Inotify> inotify_;
-  std::vector<int> watches_;  // of the directory and those above it, as far as they exist
+  std::vector<int> watches_;  // of the folders, as far as they exist
 };
 
 }  // namespace Mem

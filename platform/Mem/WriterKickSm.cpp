@@ -8,6 +8,7 @@
 #include <limits>
 
 #include "Kiv/Exception.h"
+#include "Mem/loop.h"
 #include "Pelto/DebugHandler.h"
 #include "Pelto/Exception.h"
 
@@ -40,31 +41,36 @@ WriterKickSm::~WriterKickSm() { deleteKickSocket(); }
 
 void WriterKickSm::createKickSocket() {
   if (localMem_) return;
-  if (!Pelto::EventLoop::ofThread())
-    throw Pelto::InvalidInitializeException("a shared table needs an event loop");
+  loop_ = &loopOfThread();
   lock_.emplace(path_);
   socket_ = kickSocketAt(path_);
-  if (!socket_)
-    throw Pelto::InvalidInitializeException("can't make the kick socket of " + path_.prefix() +
-                                            ": " + std::strerror(errno));
+  if (!socket_) fail("can't make the kick socket of ");
+}
+
+void WriterKickSm::fail(const char* operation) {
+  const std::string reason = operation + path_.prefix() + ": " + std::strerror(errno);
+  deleteKickSocket();
+  throw Pelto::InvalidInitializeException(reason);
 }
 
 void WriterKickSm::doEnableListen(SharedMem::FenixId fenixId) {
   if (localMem_) return;
-  Pelto::EventLoop& loop = *Pelto::EventLoop::ofThread();
+  if (::listen(socket_.get(), SOMAXCONN) != 0) fail("can't listen at the kick socket of ");
   fenixId_ = fenixId;
-  watch_.emplace(loop, socket_.get(), [this](Pelto::Watch::Ready) { accept(); });
-  patience_.emplace(loop, [this] {
+  watch_.emplace(*loop_, socket_.get(), [this](Pelto::Watch::Ready) { accept(); });
+  retry_.emplace(*loop_, [this] { watch_->wantedIs({.toRead = true}); });
+  patience_.emplace(*loop_, [this] {
     isWaiting_ = false;
     updateNumReaders();
   });
-  if (::listen(socket_.get(), SOMAXCONN) == 0) watch_->wantedIs({.toRead = true});
+  watch_->wantedIs({.toRead = true});
   isWaiting_ = numReaders() > 0;
   if (isWaiting_) patience_->start(patience);
 }
 
 void WriterKickSm::deleteKickSocket() noexcept {
   patience_.reset();
+  retry_.reset();
   watch_.reset();
   all_.clear();
   readers_ = sleepers_ = 0;
@@ -74,9 +80,16 @@ void WriterKickSm::deleteKickSocket() noexcept {
   lock_.reset();
 }
 
-void WriterKickSm::accept() {
+void WriterKickSm::accept() try {
   Descriptor connection(::accept4(socket_.get(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
-  if (connection) all_.emplace_back(*this, *Pelto::EventLoop::ofThread(), std::move(connection));
+  if (connection) {
+    all_.emplace_back(*this, *loop_, std::move(connection));
+  } else {
+    watch_->wantedIs({});  // without a free descriptor it stays ready
+    retry_->start(std::chrono::milliseconds(100));
+  }
+} catch (...) {
+  Kiv::traceException("WriterKickSm::accept");
 }
 
 // One message at a time: an error in a hook costs no other one.

@@ -58,6 +58,8 @@ class WriterKickSm {
  private:
   struct Reader;
 
+  /// Gives up the right to write, and throws.
+  [[noreturn]] void fail(const char* operation);
   void accept();
   void receive(Reader& reader);
   /// Returns whether the connection goes on.
@@ -70,12 +72,14 @@ class WriterKickSm {
   Pelto::Platform::DebugHandler& handler_;
   const RootPath path_;
   const bool localMem_;
+  Pelto::EventLoop* loop_ = nullptr;
   SharedMem::FenixId fenixId_ = 0;
   std::optional<WriterLock> lock_;
   Descriptor socket_;
   std::list<Reader> all_;
   std::uint32_t sleepers_ = 0;
   std::optional<Pelto::Watch> watch_;
+  std::optional<Pelto::Timer> retry_;
   std::optional<Pelto::Timer> patience_;
 };
 

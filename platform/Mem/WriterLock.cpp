@@ -22,21 +22,25 @@ std::string processName() {
   return name;
 }
 
-// The file may have been removed, and made anew by another one, before it was locked here.
 WriterLock::WriterLock(const RootPath& path) {
-  const Descriptor folder = path.open(true);
-  struct stat locked, current;
-  do {
-    file_ = path.openFile(lockFile, O_RDWR | O_CREAT, 0600);
-    if (!file_ || ::flock(file_.get(), LOCK_EX | LOCK_NB) != 0)
-      throw Pelto::InvalidInitializeException("can't become the writer of " + path.prefix() + ": " +
-                                              std::strerror(errno));
-  } while (::fstat(file_.get(), &locked) != 0 ||
-           ::fstatat(folder.get(), lockFile, &current, AT_SYMLINK_NOFOLLOW) != 0 ||
-           locked.st_ino != current.st_ino);
+  while (!lock(path)) {
+  }
   const std::string owner = std::to_string(::getpid()) + ' ' + processName();
   const Descriptor file = path.openFile(ownerFile, O_WRONLY | O_CREAT | O_TRUNC);
   if (file) (void)!::write(file.get(), owner.data(), owner.size());
+}
+
+// The clean-up of the writer before may remove the directory before the file is made in it, or the
+// file before it is locked. Then all is made anew.
+bool WriterLock::lock(const RootPath& path) {
+  const bool isThere = static_cast<bool>(path.open(true));
+  file_ = path.openFile(lockFile, O_RDWR | O_CREAT, 0600);
+  if (isThere && !file_ && errno == ENOENT) return false;
+  if (!file_ || ::flock(file_.get(), LOCK_EX | LOCK_NB) != 0)
+    throw Pelto::InvalidInitializeException("can't become the writer of " + path.prefix() + ": " +
+                                            std::strerror(errno));
+  struct stat status;
+  return ::fstat(file_.get(), &status) != 0 || status.st_nlink > 0;
 }
 
 void WriterLock::removeFiles(const RootPath& path) {

@@ -22,6 +22,9 @@ class WriterLock {
   static std::uint32_t readOwnerPid(const RootPath& path, std::string& process);
 
  private:
+  /// False if the file was removed meanwhile.
+  bool lock(const RootPath& path);
+
   Descriptor file_;
 };
 

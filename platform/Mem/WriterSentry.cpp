@@ -2,16 +2,10 @@
 
 #include <fcntl.h>
 
+#include "Mem/loop.h"
 #include "Pelto/DebugHandler.h"
-#include "Pelto/Exception.h"
 
 namespace Mem {
-
-static Pelto::EventLoop& loopOfThread() {
-  Pelto::EventLoop* const loop = Pelto::EventLoop::ofThread();
-  if (!loop) throw Pelto::InvalidInitializeException("a shared table needs an event loop");
-  return *loop;
-}
 
 WriterSentry::WriterSentry(Pelto::Platform::DebugHandler& handler, Notifiee& notifiee,
                            const RootPath& path)

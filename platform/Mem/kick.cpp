@@ -1,12 +1,11 @@
 #include "Mem/kick.h"
 
 #include <sys/socket.h>
-#include <sys/stat.h>
-#include <sys/un.h>
 
 #include <cerrno>
-#include <cstdio>
 #include <string>
+
+#include "Kiv/NboAttrLog/socket.h"
 
 namespace Mem {
 
@@ -24,34 +23,32 @@ std::optional<KickMessage> KickMessage::receiveFrom(const Descriptor& socket,
   return isOver ? std::nullopt : std::optional(message);
 }
 
-/// A path can be longer than the address of a socket: so it leads through the open directory.
+static std::string fileOf(const RootPath& path) {
+  return std::string(path.socknamePrefix()) + ".kick";
+}
+
+/// A path can be longer than the address of a socket: so this one leads through the open directory.
 template <class Use>
 static Descriptor newSocket(const RootPath& path, const Use& use) {
   const Descriptor folder = path.open();
   if (!folder) return Descriptor();
-  sockaddr_un address{};
-  address.sun_family = AF_UNIX;
-  std::snprintf(address.sun_path, sizeof address.sun_path, "/proc/self/fd/%d/%s.kick", folder.get(),
-                path.socknamePrefix());
-  Descriptor socket(::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
-  if (!socket) return Descriptor();
-  const bool isGood =
-      use(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
-  return isGood ? std::move(socket) : Descriptor();
+  return Descriptor(
+      use(Kiv::String("/proc/self/fd/" + std::to_string(folder.get()) + '/' + fileOf(path))));
 }
 
-void removeKickSocket(const RootPath& path) {
-  path.removeFile(std::string(path.socknamePrefix()) + ".kick");
-}
+void removeKickSocket(const RootPath& path) { path.removeFile(fileOf(path)); }
 
 Descriptor kickSocketAt(const RootPath& path) {
   removeKickSocket(path);
-  return newSocket(path, [](int socket, const sockaddr* address, socklen_t size) {
-    ::fchmod(socket, 0600);  // which the file gets that bind() makes
-    return ::bind(socket, address, size);
+  return newSocket(path, [](const Kiv::String& address) {
+    return Kiv::NboAttrLog::bindTo(address, SOCK_SEQPACKET, 0600);
   });
 }
 
-Descriptor connectToKickSocket(const RootPath& path) { return newSocket(path, ::connect); }
+Descriptor connectToKickSocket(const RootPath& path) {
+  return newSocket(path, [](const Kiv::String& address) {
+    return Kiv::NboAttrLog::connectTo(address, SOCK_SEQPACKET);
+  });
+}
 
 }  // namespace Mem

@@ -1,7 +1,6 @@
 #include "SharedMem/FenixFile.h"
 
 #include <fcntl.h>
-#include <sys/stat.h>
 
 #include <cerrno>
 #include <cstdio>
@@ -26,8 +25,7 @@ void FenixFile::write(const Mem::RootPath& path, FenixId id) {
   path.removeFile(temporary);
   const Mem::Descriptor folder = path.open();
   const Mem::Descriptor file = path.openFile(temporary, O_WRONLY | O_CREAT | O_EXCL);
-  const bool isWritten = file && ::fchmod(file.get(), 0644) == 0 &&
-                         ::write(file.get(), &id, sizeof id) == sizeof id &&
+  const bool isWritten = file && ::write(file.get(), &id, sizeof id) == sizeof id &&
                          ::renameat(folder.get(), temporary, folder.get(), "fenix") == 0;
   if (!isWritten)
     throw Pelto::InvalidInitializeException("can't write " + path.prefix() +

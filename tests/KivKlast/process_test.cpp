@@ -5,6 +5,7 @@
 #include <random>
 
 #include "Pelto/EventLoop.h"
+#include "Pelto/Util.h"
 #include "Program.h"
 #include "Vxlan/VxlanAgentCounter.h"
 #include "tests/Mem/tables.h"
@@ -87,6 +88,23 @@ TEST_P(Readers, followAWriterThatComesBack) {
   writer->ask("7 -");
   until([&] { return value(7) == 0; });
   EXPECT_EQ(value(8), 2u);
+}
+
+// The same the other way round: so a 32-bit build has a writer of its own for a 64-bit reader.
+TEST_P(Readers, canBeTheOtherProcess) {
+  const auto writer = Vxlan::vxlanAgentCounterFactory("agent");
+  writer->vxlanCounter().init(KlastType::writer, false, 64);
+  Program reader(std::get<1>(GetParam()), Pelto::Util::text(std::get<0>(GetParam())), "agent");
+  for (std::uint16_t id = 0; id != 200; ++id) {
+    Vxlan::VxlanCounter counter{VxlanCounterId(id)};
+    counter.counterValueIs(std::uint64_t{1} << 40 | id);
+    writer->vxlanCounterIs(counter);
+    if (id >= 10) writer->vxlanCounterDel(VxlanCounterId(id - 10));
+  }
+  std::string expected;
+  for (std::uint64_t id = 190; id != 200; ++id)
+    expected += Pelto::Util::text(id, ':', std::uint64_t{1} << 40 | id, ' ');
+  until([&] { return reader.ask("all") == expected; });
 }
 
 // A reader finds what is there all the time, and whole records only; in the end it has what the

@@ -1,6 +1,7 @@
 #include "Klast/KlastShadow.h"
 
 #include <gmock/gmock.h>
+#include <poll.h>
 
 #include <array>
 #include <fstream>
@@ -80,8 +81,15 @@ class Table final : public Front {
 
 class Shadows : public testing::TestWithParam<KlastType> {
  protected:
+  /// Until nothing is due any more.
   void settle() {
-    for (int i = 0; i < 100; ++i) loop.dispatch();
+    for (int idle = 0; idle < 3; ++idle) {
+      pollfd events{loop.descriptor(), POLLIN, 0};
+      while (loop.timeout() == 0 || ::poll(&events, 1, 0) > 0) {
+        loop.dispatch();
+        idle = 0;
+      }
+    }
   }
 
   const TablesFolder folder;
@@ -96,7 +104,6 @@ TEST_P(Shadows, FollowTheirWriter) {
   Table writer(writing());
   for (std::uint32_t i = 0; i < 100; ++i) writer.write(i, i);
   Table shadow({.mode = GetParam(), .localMem = false});
-  shadow.attach();
   EXPECT_EQ(shadow.contents(), writer.contents());
   EXPECT_EQ(shadow.heard, writer.contents());
   EXPECT_EQ(shadow.calls, 100);
@@ -121,7 +128,6 @@ TEST_P(Shadows, HearOfAllThatChanges) {
   Mem::Local::alwaysMovesIs(true);
   Table writer(writing());
   Table shadow({.mode = GetParam(), .localMem = false});
-  shadow.attach();
   for (int round = 0; round < 300; ++round) {
     const unsigned removals = round / 10 % 2 ? 9 : 1;  // of ten changes
     std::set<std::uint32_t> touched;
@@ -158,7 +164,6 @@ TEST_P(Shadows, CanBeLeftFromWithinACallback) {
     shadow.during = [&] {
       if (shadow.calls >= calls) shadow.controlDetach();
     };
-    shadow.attach();
     settle();
     for (std::uint32_t i = 0; i < 5; ++i) i % 2 ? writer.remove(i) : writer.write(i, 1000 + i);
     settle();
@@ -170,26 +175,49 @@ TEST_P(Shadows, CanBeLeftFromWithinACallback) {
   }
 }
 
-// The clock advances with each look at it, so every slice ends after the first item.
-TEST_P(Shadows, LetTheEventLoopGoOn) {
-  Pelto::EventLoop::clockIs([] {
-    static Pelto::EventLoop::Clock::time_point now;
-    return now += std::chrono::seconds(1);
-  });
-  Table writer(writing());
-  for (std::uint32_t i = 0; i < 50; ++i) writer.write(i, i);
-  Table shadow({.mode = GetParam(), .localMem = false, .asynchronous = true});
-  shadow.sampleIs(1);
-  shadow.attach();
-  EXPECT_EQ(shadow.contents(), Contents());
-  int turns = 0;
-  for (; shadow.contents() != writer.contents(); ++turns) loop.dispatch();
-  EXPECT_EQ(turns, writer.capacity());
-  settle();
-  for (std::uint32_t i = 0; i < 50; ++i) writer.write(i, 100 + i);
-  for (turns = 0; shadow.heard != writer.contents(); ++turns) loop.dispatch();
-  EXPECT_GE(turns, 50);
-  Pelto::EventLoop::clockIs(nullptr);
+// Each look at the clock may end a slice.
+struct RestlessClock {
+  RestlessClock() {
+    Pelto::EventLoop::clockIs(
+        [] { return now += std::chrono::milliseconds(looks++ % 7 ? 0 : 60); });
+  }
+  ~RestlessClock() { Pelto::EventLoop::clockIs(nullptr); }
+
+  static inline Pelto::EventLoop::Clock::time_point now{};
+  static inline unsigned looks = 0;
+};
+
+// Writers that start again, on their files or on new ones, while shadows are in the middle of
+// something. No shadow needs a minute's patience to be right again.
+TEST_P(Shadows, OutliveTheirWriters) {
+  const unsigned seed = std::random_device()();
+  SCOPED_TRACE("seed " + std::to_string(seed));
+  std::mt19937 random(seed);
+  const RestlessClock clock;
+  auto writer = std::make_unique<Table>(writing());
+  Table shadow({.mode = GetParam(), .localMem = false});
+  shadow.sampleIs(3);
+  for (int round = 0; round < 1000; ++round) {
+    for (unsigned steps = random() % 100; steps > 0; --steps) {
+      const std::uint32_t key = random() % 200;
+      random() % 3 ? writer->write(key, random() % 1000) : writer->remove(key);
+    }
+    for (unsigned turns = random() % 5; turns > 0; --turns) loop.dispatch();
+    const auto start = clock.now;
+    const unsigned event = random() % 8;
+    if (event == 0) writer->cleanupAndDetach();
+    if (event < 4) {
+      writer = nullptr;
+      if (event == 1) std::fstream(folder.base() + "/klast/table/buckets") << "no buckets";
+      if (random() % 2) loop.dispatch();
+      writer = std::make_unique<Table>(writing());
+    }
+    if (event == 4) shadow.notifying(false), loop.dispatch(), shadow.notifying(true);
+    settle();
+    ASSERT_EQ(shadow.contents(), writer->contents()) << "in round " << round << ", event " << event;
+    ASSERT_EQ(shadow.heard, writer->contents()) << "in round " << round << ", event " << event;
+    ASSERT_LT(clock.now - start, std::chrono::seconds(2));
+  }
 }
 
 /// Calls `test` with a function that gives one word of a file a value that it hasn't got: each of
@@ -221,7 +249,6 @@ TEST_P(Shadows, SurviveDamagedFiles) {
       spoil();
       Front shadow;
       shadow.init({.mode = GetParam(), .localMem = false});
-      shadow.attach();
       settle();
       Record record;
       Front::BaseIterator iterator(shadow);
@@ -238,7 +265,6 @@ TEST_P(Shadows, SurviveADamagedQueue) {
     writer.write(1, 1);
     Front shadow;
     shadow.init({.mode = GetParam(), .localMem = false});
-    shadow.attach();
     settle();
     for (std::uint32_t i = 0; i < 4; ++i) writer.write(i, i + 2);
     spoil();

@@ -1,7 +1,9 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include <memory>
+#include <stdexcept>
 #include <vector>
 
 #include "Klast/RootPath.h"
@@ -84,10 +86,10 @@ TEST_F(Kicks, wakeReadersThatSleep) {
   writer.append(3);
   writer.append(30);
   settle(loop);
-  EXPECT_EQ(reader.kicks, 1u);
+  EXPECT_GE(reader.kicks, 1u);
   EXPECT_EQ(reader.read, 33u);
   EXPECT_EQ(writer.lowestSequence(Mem::processName()), 33u);
-  EXPECT_THAT(writer.sequences, ElementsAre(0, 33));
+  EXPECT_THAT(writer.sequences, ElementsAre(0, 10, 20, 30, 33)) << "tells it when it catches up";
 
   reader.notifying(false);
   writer.append();
@@ -116,10 +118,25 @@ TEST_F(Kicks, refuseWhoeverDoesntBelongToThem) {
   EXPECT_FALSE(good.isLost);
 }
 
+// Without a free descriptor a connection can't be accepted, and stays to be accepted.
+TEST_F(Kicks, restWithoutDescriptors) {
+  const TestClock clock;
+  Writer writer(handler, path);
+  Reader reader(handler, path, writer);
+  rlimit old{};
+  ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &old), 0);
+  const rlimit none{1, old.rlim_max};  // poll() needs that much
+  ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &none), 0);
+  settle(loop);  // and doesn't try for ever
+  ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &old), 0);
+  EXPECT_EQ(writer.counted, 0u);
+  clock.pass(std::chrono::seconds(1));
+  settle(loop);
+  EXPECT_EQ(writer.counted, 1u);
+}
+
 TEST_F(Kicks, waitForTheReadersOfTheWriterBefore) {
-  static Pelto::EventLoop::Clock::time_point now;
-  now = Pelto::EventLoop::Clock::now();
-  Pelto::EventLoop::clockIs([] { return now; });
+  const TestClock clock;
   for (const std::uint32_t comingBack : {1u, 2u}) {
     Writer writer(handler, path, 2);
     std::vector<std::unique_ptr<Reader>> readers;
@@ -127,12 +144,11 @@ TEST_F(Kicks, waitForTheReadersOfTheWriterBefore) {
       readers.push_back(std::make_unique<Reader>(handler, path, writer));
     settle(loop);
     EXPECT_EQ(writer.isWaiting_, comingBack < 2);
-    now += std::chrono::minutes(1);
+    clock.pass(std::chrono::minutes(1));
     settle(loop);
     EXPECT_FALSE(writer.isWaiting_);
     EXPECT_EQ(writer.counted, comingBack);
   }
-  Pelto::EventLoop::clockIs(nullptr);
 }
 
 // Also in a directory that isn't there yet, and one that has come in place of another.
@@ -159,6 +175,49 @@ TEST_F(Kicks, watchTheFilesOfATable) {
     EXPECT_THAT(files, ElementsAre());
     std::filesystem::remove_all(folder.base() + "/klast");
     settle(loop);
+  }
+}
+
+// The last watch of a loop takes the loop's descriptor with it.
+TEST_F(Kicks, endAWatchThatCalls) {
+  std::unique_ptr<Mem::WatchDescriptor> watches[2];
+  unsigned calls = 0;
+  for (auto& watch : watches) {
+    watch = std::make_unique<Mem::WatchDescriptor>(path, [&](const std::string&, auto) {
+      ++calls;
+      watch = nullptr;
+      throw std::runtime_error("of a handler, which the other watch must not feel");
+    });
+    ASSERT_TRUE(watch->initialize());
+  }
+  ASSERT_TRUE(path.open(true));
+  SharedMem::FenixFile::write(path, 5);
+  settle(loop);
+  EXPECT_EQ(calls, 2u);
+}
+
+TEST_F(Kicks, letAWriterCheckItsTable) {
+  struct Table final : Mem::WriterSentry::Notifiee {
+    std::uint32_t fenixId() const override { return 7; }
+    bool validate() override { return ++checks; }
+    bool validateFiles() override { return true; }
+    unsigned checks = 0;
+  } table;
+  const TestClock clock;
+  ASSERT_TRUE(path.open(true));
+  Klast::Util::writeCorruptionFile(handler, path, "while the writer was away");
+  Mem::WriterSentry sentry(handler, table, path);
+  sentry.notify("start", 0);
+  for (const unsigned expected : {1u, 2u}) {
+    clock.pass(std::chrono::seconds(1));
+    settle(loop);
+    EXPECT_EQ(table.checks, expected);
+    for (int i = 0; i < 5; ++i) {
+      path.removeFile("corruption-detected");
+      Klast::Util::writeCorruptionFile(handler, path, "again");
+      settle(loop);
+    }
+    EXPECT_EQ(table.checks, expected) << "more than one a second";
   }
 }
 

@@ -1,17 +1,24 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
+#include <atomic>
+#include <cerrno>
+#include <csignal>
 #include <cstring>
+#include <thread>
 
 #include "Klast/RootPath.h"
 #include "Mem/SharedMemWrapper.h"
 #include "Mem/VersionAnchor.h"
 #include "Mem/VersionedRef.h"
 #include "Mem/WriterLock.h"
+#include "Mem/kick.h"
 #include "Mem/page.h"
 #include "Pelto/DebugHandler.h"
 #include "Pelto/Util.h"
+#include "SharedMem/FenixFile.h"
 #include "tables.h"
 
 namespace Test {
@@ -71,6 +78,94 @@ TEST_F(Regions, areNotCutUnderTheirReaders) {
   EXPECT_TRUE(writer.isRemoved());
 }
 
+// What was taken before the room ran out is given back.
+TEST_F(Regions, surviveAFileThatCantGrow) {
+  path.open(true);
+  SharedMemWrapper region(handler, path, "slots", false);
+  ASSERT_TRUE(region.attach(pageSize_, Mode::writer));
+  std::strcpy(region.base(), "contents");
+  const auto oldHandler = std::signal(SIGXFSZ, SIG_IGN);
+  rlimit old{};
+  ASSERT_EQ(::getrlimit(RLIMIT_FSIZE, &old), 0);
+  const rlimit little{20 << 20, old.rlim_max};
+  ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &little), 0);
+  EXPECT_FALSE(region.resize(40 << 20));
+  ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &old), 0);
+  std::signal(SIGXFSZ, oldHandler);
+  EXPECT_THAT(region.reason(), testing::HasSubstr("can't extend slots: File too large"));
+  EXPECT_STREQ(region.base(), "contents");
+  EXPECT_EQ(region.memSize(), pageSize_);
+}
+
+TEST_F(Regions, sayWhenTheirWriterWasStoppedWhileItCutsThem) {
+  path.open(true);
+  SharedMemWrapper writer(handler, path, "slots", false), reader(handler, path, "slots", false);
+  ASSERT_TRUE(writer.attach(pageSize_, Mode::writer));
+  {
+    const Mem::Descriptor stopped = path.openFile("slots", O_RDWR);
+    struct flock whole {};
+    whole.l_type = F_WRLCK;
+    ASSERT_EQ(::fcntl(stopped.get(), F_OFD_SETLK, &whole), 0);
+    EXPECT_THROW(reader.attach(0, Mode::reader), Mem::BusyException);
+  }
+  EXPECT_TRUE(reader.attach(0, Mode::reader)) << reader.reason();
+}
+
+TEST_F(Regions, refuseWhatTheyCantHold) {
+  path.open(true);
+  for (const bool localMem : {false, true})
+    for (const bool usesHeap : {false, true}) {
+      SharedMemWrapper region(handler, path, "slots", localMem);
+      region.useHeapIs(usesHeap);
+      const std::uint32_t tooMuch = Mem::multiplyOverflowCheck(0x08000000, 32);
+      EXPECT_FALSE(region.attach(tooMuch, Mode::writer));
+      ASSERT_TRUE(region.attach(64, Mode::writer)) << region.reason();
+      std::strcpy(region.base(), "contents");
+      EXPECT_FALSE(region.resize(tooMuch));
+      EXPECT_STREQ(region.base(), "contents");
+    }
+  SharedMemWrapper reader(handler, path, "slots", false);
+  EXPECT_FALSE(reader.attach(pageSize_ + 1, Mode::reader));
+  SharedMemWrapper writer(handler, path, "slots", false);
+  ASSERT_TRUE(writer.attach(2 * pageSize_, Mode::writer));
+  ASSERT_TRUE(writer.resize(pageSize_));
+  EXPECT_EQ(writer.memSize(), pageSize_) << "the reader that failed holds the file back";
+}
+
+TEST_F(Regions, noticeWritesBehindHeapMemory) {
+  SharedMemWrapper region(handler, path, "slots", true);
+  region.useHeapIs(true);
+  region.enableHeapCheck();
+  ASSERT_TRUE(region.attach(100, Mode::writer));
+  region.base()[region.memSize() - 1] = 'x';
+  ASSERT_TRUE(region.resize(200));
+  EXPECT_DEATH(
+      {
+        region.base()[region.memSize()] = 'x';
+        region.detach();
+      },
+      "nothing has written behind heap memory");
+}
+
+// Whoever the readers are, and however careful the process is with other files.
+TEST_F(Regions, canBeReadByAllUsersButNotLocked) {
+  const auto modeOf = [&](const std::string& file) {
+    struct stat status {};
+    ::stat((path.prefix() + file).c_str(), &status);
+    return status.st_mode & 0777;
+  };
+  const mode_t old = ::umask(0077);
+  const Mem::WriterLock lock(path);
+  SharedMemWrapper region(handler, path, "slots", false);
+  region.attach(64, Mode::writer);
+  SharedMem::FenixFile::write(path, 5);
+  const Mem::Descriptor socket = Mem::kickSocketAt(path);
+  ::umask(old);
+  for (const char* directory : {"/..", ""}) EXPECT_EQ(modeOf(directory), 0755u) << directory;
+  for (const char* file : {"/slots", "/fenix", "/writer"}) EXPECT_EQ(modeOf(file), 0644u) << file;
+  for (const char* file : {"/writer.lock", "/klast.kick"}) EXPECT_EQ(modeOf(file), 0600u) << file;
+}
+
 TEST_F(Regions, areWhereNobodyElseCouldHaveMadeThem) {
   EXPECT_EQ(path.prefix(), folder.base() + "/klast/a%2Fb");
   EXPECT_EQ(RootPath("../x.y").prefix(), folder.base() + "/klast/%2E%2E%2Fx%2Ey");
@@ -100,6 +195,25 @@ TEST_F(Regions, haveOneWriter) {
   Mem::WriterLock::removeFiles(path);
   EXPECT_FALSE(path.open());
   EXPECT_NO_THROW(Mem::WriterLock third(path));
+}
+
+// Their clean-ups remove the file that others are about to lock, and its directory.
+TEST_F(Regions, haveOneWriterWhileOthersLeave) {
+  std::atomic<int> writers = 0;
+  const auto comeAndGo = [&] {
+    for (int starts = 0; starts < 500;) try {
+        const Mem::WriterLock lock(path);
+        EXPECT_EQ(++writers, 1);
+        --writers;
+        Mem::WriterLock::removeFiles(path);
+        ++starts;
+      } catch (const Pelto::InvalidInitializeException& error) {
+        ASSERT_THAT(error.what(), testing::HasSubstr(std::strerror(EWOULDBLOCK)));
+      }
+  };
+  std::thread other(comeAndGo);
+  comeAndGo();
+  other.join();
 }
 
 TEST(Words, haveVersions) {

@@ -1,21 +1,29 @@
 #pragma once
 
-#include <poll.h>
 #include <stdlib.h>
 
 #include <filesystem>
 #include <string>
 
 #include "Mem/RootPath.h"
-#include "Pelto/EventLoop.h"
+#include "tests/settle.h"
 
 namespace Test {
 
-/// Lets all happen that is due.
-inline void settle(Pelto::EventLoop& loop) {
-  pollfd waiting{loop.descriptor(), POLLIN, 0};
-  while (loop.timeout() == 0 || ::poll(&waiting, 1, 0) > 0) loop.dispatch();
-}
+/// While it exists, time passes for timers only when a test says so.
+class TestClock {
+ public:
+  TestClock() {
+    Pelto::EventLoop::clockIs([] { return now_; });
+  }
+  TestClock(const TestClock&) = delete;
+  ~TestClock() { Pelto::EventLoop::clockIs(nullptr); }
+
+  void pass(Pelto::EventLoop::Clock::duration time) const { now_ += time; }
+
+ private:
+  inline static Pelto::EventLoop::Clock::time_point now_ = Pelto::EventLoop::Clock::now();
+};
 
 /// A folder of its own for the files of shared tables.
 class TablesFolder {

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <gtest/gtest.h>
-#include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -18,6 +17,7 @@
 #include "Kiv/Trace.h"
 #include "Kiv/allocate.h"
 #include "Kiv/reflection/dump.h"
+#include "tests/settle.h"
 #include "types/Pattern.h"
 
 namespace Test {
@@ -27,12 +27,6 @@ using Kiv::OfferedRoots;
 using State = MountedRoots::State;
 inline constexpr auto readOnly = MountedRoots::Access::readOnly;
 inline constexpr auto writable = MountedRoots::Access::writable;
-
-/// Dispatches until nothing is left to do. Timers aren't waited for.
-inline void settle(Pelto::EventLoop& loop) {
-  pollfd waiting{loop.descriptor(), POLLIN, 0};
-  while (loop.timeout() == 0 || ::poll(&waiting, 1, 0) > 0) loop.dispatch();
-}
 
 template <class Condition>
 bool becomes(Pelto::EventLoop& loop, const Condition& condition) {

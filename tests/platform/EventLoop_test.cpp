@@ -6,6 +6,7 @@
 
 #include <memory>
 #include <string>
+#include <thread>
 #include <vector>
 
 namespace {
@@ -39,11 +40,30 @@ TEST_F(EventLoopTest, callsOnceWhatWasAskedFor) {
     Callback ended(loop, [&] { called.push_back("ended"); });
     for (Callback* callback : {&again, &once, &again, &ended}) callback->schedule();
   }
+  Callback withdrawn(loop, [&] { called.push_back("withdrawn"); });
+  withdrawn.schedule();
+  withdrawn.cancel();
   EXPECT_EQ(loop.timeout(), 0);
   loop.dispatch(EventLoop::forever);
   EXPECT_THAT(called, ElementsAre("again", "once"));
   loop.dispatch();
   EXPECT_THAT(called, ElementsAre("again", "once", "again"));
+}
+
+TEST_F(EventLoopTest, isFoundAsLongAsItIsTheOldestOfItsThread) {
+  auto second = std::make_unique<EventLoop>();
+  const EventLoop third;
+  EXPECT_EQ(EventLoop::ofThread(), &loop);
+  second = nullptr;
+  EXPECT_EQ(EventLoop::ofThread(), &loop);
+  std::thread([] {
+    EXPECT_EQ(EventLoop::ofThread(), nullptr);
+    auto first = std::make_unique<EventLoop>();
+    const EventLoop next;
+    EXPECT_EQ(EventLoop::ofThread(), first.get());
+    first = nullptr;
+    EXPECT_EQ(EventLoop::ofThread(), &next);
+  }).join();
 }
 
 TEST_F(EventLoopTest, callsTimersInTheOrderOfTheirTimes) {

@@ -24,7 +24,7 @@ namespace {
 /// A new socket and the address of the path, which `use(socket, address, size)` works on. It is -1
 /// with an error number unless that is 0, also if there is no socket to be had now.
 template <class Use>
-int newSocket(const String& path, const Use& use) {
+int newSocket(const String& path, int type, const Use& use) {
   sockaddr_un address{};
   address.sun_family = AF_UNIX;
   if (path.empty() || path.length() >= sizeof address.sun_path) {
@@ -32,7 +32,7 @@ int newSocket(const String& path, const Use& use) {
     fail("socket", path);
   }
   std::memcpy(address.sun_path, path.characters(), path.length());
-  const int socket = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+  const int socket = ::socket(AF_UNIX, type | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
   if (socket < 0) return -1;
   if (use(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0) return socket;
   const int error = errno;
@@ -88,10 +88,10 @@ Listening::Listening(const String& path) : path_(path) {
     const int result = ::bind(socket, address, size);
     return result == 0 ? ::listen(socket, SOMAXCONN) : result;
   };
-  socket_ = newSocket(path, bindAndListen);
+  socket_ = newSocket(path, SOCK_STREAM, bindAndListen);
   if (socket_ < 0 && errno == EADDRINUSE && isLeftBehind(path)) {
     ::unlink(path.characters());
-    socket_ = newSocket(path, bindAndListen);
+    socket_ = newSocket(path, SOCK_STREAM, bindAndListen);
   }
   if (socket_ < 0) fail("listen at", path);
   file_ = socketAt(path);
@@ -108,6 +108,13 @@ int Listening::accept() const noexcept {
   return ::accept4(socket_, nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK);
 }
 
-int connectTo(const String& path) { return newSocket(path, ::connect); }
+int connectTo(const String& path, int type) { return newSocket(path, type, ::connect); }
+
+int bindTo(const String& path, int type, mode_t mode) {
+  return newSocket(path, type, [mode](int socket, const sockaddr* address, socklen_t size) {
+    ::fchmod(socket, mode);  // which the file gets that bind() makes
+    return ::bind(socket, address, size);
+  });
+}
 
 }  // namespace Kiv::NboAttrLog

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <sys/socket.h>
 #include <sys/types.h>
 
 #include "Kiv/String.h"
@@ -27,6 +28,9 @@ class Listening {
 };
 
 /// A connected socket, or -1 with an error number.
-int connectTo(const String& path);
+int connectTo(const String& path, int type = SOCK_STREAM);
+/// One that doesn't listen yet, or -1 with an error number, also if there is a file at the path.
+/// The new file has this mode, less what the process's umask takes away.
+int bindTo(const String& path, int type, mode_t mode);
 
 }  // namespace Kiv::NboAttrLog
