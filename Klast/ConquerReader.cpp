@@ -168,17 +168,34 @@ std::uint32_t ConquerReader::positionBehind(std::uint64_t sequence, std::uint32_
   return pos;
 }
 
-std::uint64_t ConquerReader::latestSequence() {
-  for (;;) {
-    std::uint64_t latest = 0;
-    try {
-      findPosition();
-      if (const std::uint32_t count = current()->currentPos()) latest = at(count - 1).sequence();
-    } catch (const CorruptionDetectedException&) {
-      if (!doResize() && isCurrent()) throw;
-    }
-    if (isCurrent()) return latest;
+/// Answers whether the reading went well. What contradicts itself is damage only if the writer
+/// hasn't switched files meanwhile.
+template <class Reading>
+bool ConquerReader::attempt(Reading reading) {
+  const std::uint32_t before = generationOfQueue();
+  try {
+    reading();
+    return true;
+  } catch (const CorruptionDetectedException&) {
+    if (!doResize() && generationOfQueue() == before) throw;
+    return false;
   }
+}
+
+// Nothing is dropped before there is something newer. Otherwise no scan would ever be enough.
+std::uint64_t ConquerReader::latestSequence() {
+  const std::uint64_t minSeq = queue()->minSeq();
+  std::uint64_t latest = 0;
+  const auto read = [&] {
+    findPosition();
+    const std::uint32_t count = current()->currentPos();
+    latest = count ? at(count - 1).sequence() : 0;
+  };
+  while (!attempt(read) || !isCurrent()) continue;
+  if (latest < minSeq)
+    throw CorruptionDetectedException(
+        text("ConquerReader::latestSequence() bad minSeq:", minSeq, " writer sequence:", latest));
+  return latest;
 }
 
 bool ConquerReader::validateNotif() const {
@@ -208,11 +225,12 @@ bool ConquerReader::isOutOfSync() const noexcept {
 
 void ConquerReader::handleConnected() {
   if (connected) {
+    isAnswered_ = false;
     ++counters_.connections;
     log(5, "handleConnected", "connections: ", counters_.connections);
   } else {
     hasLostWriter_ = true;
-    shadow_.front().handleDisconnect();
+    shadow_.front().handleDisconnect(!isAnswered_);
   }
 }
 
@@ -220,6 +238,7 @@ void ConquerReader::handleConnected() {
 // back looks at all of them.
 void ConquerReader::handleAck() try {
   log(1, "handleAck", "minSeq:", queue()->minSeq(), " previousSeqSent:", previousSeqSent);
+  isAnswered_ = true;
   enabled = false;
   if (std::exchange(hasLostWriter_, false) || isOutOfSync())
     shadow_.resync();
@@ -262,11 +281,7 @@ void ConquerReader::conquer() {
       ++counters_.conquerYields;
       break;
     }
-    try {
-      hasMore = applyNext(count);
-    } catch (const CorruptionDetectedException&) {
-      if (!doResize() && isCurrent()) throw;
-    }
+    attempt([&] { hasMore = applyNext(count); });
   }
   log(5, function, "Consumed ", count, " notifications in ", slice.seconds(),
       " seconds until sequence:", lastSeq_, " currentPos:", currentPos_, " yield:", yield,

@@ -52,13 +52,16 @@ class ConquerReader final : private Conquer, public Mem::ReaderKickSm {
   bool attachConquer(ConquerTableId id);
   bool isSound(ConquerTableId id, std::uint32_t fenixId, std::string& reason);
   bool doResize();
-  bool isCurrent() const noexcept { return queue()->current.loadAtomic().version == generation_; }
+  std::uint32_t generationOfQueue() const noexcept { return queue()->current.loadAtomic().version; }
+  bool isCurrent() const noexcept { return generationOfQueue() == generation_; }
   /// Lets the position be searched before the next notification is read.
   void forgetPosition() noexcept { --generation_; }
   bool findPosition();
   std::uint32_t positionBehind(std::uint64_t sequence, std::uint32_t count);
   const Notification& at(std::uint32_t pos) const;
 
+  template <class Reading>
+  bool attempt(Reading reading);
   void conquer();
   bool applyNext(std::uint32_t& count);
   bool apply(std::uint32_t slot, std::uint64_t sequence);
@@ -72,6 +75,7 @@ class ConquerReader final : private Conquer, public Mem::ReaderKickSm {
   std::array<Mem::VerU32, 2> mapped_{};  // how many notifications of each file
   std::uint64_t lastSeq_ = 0;            // read, or passed over
   std::uint32_t currentPos_ = 0;         // of the next one
+  bool isAnswered_ = false;  // by the writer, since the shadow is connected
   bool hasLostWriter_ = false;
 };
 

@@ -242,12 +242,13 @@ void ControlBase::changeFailed(const char* operation, const Pelto::Exception& da
   fail(operation, "KlastMap::", operation, "() in no man's land");
 }
 
-void ControlBase::handleDisconnect() {
+void ControlBase::handleDisconnect(bool isRefused) {
   const std::string reason = "KlastMap::handleDisconnect()";
   log(1, "handleDisconnect", reason);
   if (mode() != KlastType::shadow && mode() != KlastType::keyshadow)
     fail("handleDisconnect", "ReaderMounter::handleDisconnect() wrong type:", mode());
-  if (watcher_) watcher_->notify(reason, 0);
+  if (!watcher_) return;
+  isRefused ? watcher_->retryLater() : watcher_->notify(reason, 0);
 }
 
 // Readiness.

@@ -95,8 +95,9 @@ class ControlBase : public Mem::WriterSentry::Notifiee {
   /// Pelto::CorruptionDetectedException.
   void corruptionDetected(const std::string& reason);
   void collectionReadyIs(bool isReady);
-  /// A shadow has lost its writer.
-  void handleDisconnect();
+  /// A shadow has lost its writer. It looks for another one, but not at once if that has refused it:
+  /// there will be an event, or a minute passes.
+  void handleDisconnect(bool isRefused = false);
 
  protected:
   ControlBase();

@@ -260,7 +260,7 @@ TEST_P(Shadows, SurviveDamagedFiles) {
 
 // The same while it follows its writer.
 TEST_P(Shadows, SurviveADamagedQueue) {
-  damage(folder.base() + "/klast/table/conquer.1", 30, [&](const auto& spoil) {
+  damage(folder.base() + "/klast/table/conquer.1", 36, [&](const auto& spoil) {
     Table writer(writing());
     writer.write(1, 1);
     Front shadow;
@@ -269,7 +269,8 @@ TEST_P(Shadows, SurviveADamagedQueue) {
     for (std::uint32_t i = 0; i < 4; ++i) writer.write(i, i + 2);
     spoil();
     settle();
-    EXPECT_TRUE(shadow.mountStatus() == 0 || shadow.members() <= 4);
+    EXPECT_LE(shadow.members(), 4);
+    writer.cleanupAndDetach();  // so that the next one reads the same words
   });
 }
 
