@@ -125,10 +125,6 @@ class KlastReader final : public KlastBase<K, V> {
     const std::uint32_t hash = this->ops_.hash(key), count = buckets_.count();
     return Buckets::of(hash, count) == bucket || Buckets::of(hash, count / 2) == bucket;
   }
-  bool isBehind(const K& found, const K& key) const {
-    const std::uint32_t hash = this->ops_.hash(found), other = this->ops_.hash(key);
-    return hash == other ? this->ops_.less(key, found) : Buckets::isBehind(hash, other);
-  }
   std::uint32_t live(std::uint32_t SlotTable::Header::*word) const {
     return slots_.header() ? Mem::Atomics::load32(&(slots_.header()->*word)) : 0;
   }
@@ -286,7 +282,7 @@ template <typename KlastReader<K, V>::Wanted wanted>
       const std::uint32_t status = slots_.read(slot, [&](const Slot<V>& image) {
         found = image.template key<K>();
         isSame = this->ops_.equal(found, key);
-        isPast = !isSame && isBehind(found, key);
+        isPast = !isSame && this->ops_.isBehind(found, key);
         if (isLookup ? isSame : isPast) image.copyValue(value);
       });
       const Followed next(slot.link);
@@ -367,7 +363,7 @@ bool KlastReader<K, V>::doNext(const K& key, V& value, IterHint& hint) const {
     return false;
   }
   // Or an iteration over a damaged table might never end.
-  if (!isBehind(this->ops_.keyOf(value), key))
+  if (!this->ops_.isBehind(this->ops_.keyOf(value), key))
     fail("doNext", "corrupt order detected key:", this->ops_.keyOf(value), " behind key:", key);
   log(9, "doNext", key, " success ", value, ", saving ", next);
   foundAt(hint = next);

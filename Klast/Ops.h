@@ -20,10 +20,11 @@ class Ops {
   static std::uint32_t hash(const K& key) { return key.hash(); }
   static bool equal(const K& a, const K& b) { return a == b; }
   static bool less(const K& a, const K& b) { return a < b; }
-  /// Whether a record with the key `found`, whose reversed hash is `rhash`, comes behind the place
-  /// of `key` in the list of a table.
-  static bool sortsBehind(std::uint32_t rhash, const K& found, std::uint32_t wanted, const K& key) {
-    return rhash != wanted ? rhash > wanted : less(key, found);
+  /// Whether a key comes behind another one in the list of a table: that is sorted by the reversed
+  /// hashes, so the lowest bit that differs decides.
+  static bool isBehind(const K& key, const K& other) {
+    const std::uint32_t its = hash(key), different = its ^ hash(other);
+    return different ? (its & different & -different) != 0 : less(other, key);
   }
   static bool equalValues(const V& a, const V& b) { return a == b; }
   /// How the files call the records.

@@ -48,12 +48,6 @@ struct Buckets {
   static constexpr std::uint32_t of(std::uint32_t hash, std::uint32_t count) noexcept {
     return hash & (count - 1);
   }
-  /// Whether a record with this hash comes behind one with the other in the list: the lowest bit
-  /// that differs is the highest one of the reversed hashes.
-  static constexpr bool isBehind(std::uint32_t hash, std::uint32_t other) noexcept {
-    const std::uint32_t different = hash ^ other;
-    return (hash & different & -different) != 0;
-  }
   /// The bucket behind this one in the list, which begins again behind the last one.
   static constexpr std::uint32_t next(std::uint32_t bucket, std::uint32_t count) noexcept {
     // The upper bits of the reversed hash count the buckets in the order of the list.

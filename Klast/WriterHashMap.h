@@ -102,14 +102,13 @@ template <class K, class V>
 typename WriterHashMap<K, V>::Place WriterHashMap<K, V>::find(const K& key,
                                                               std::uint32_t hash) const {
   const std::uint32_t bucket = Buckets::of(hash, buckets_.numBuckets());
-  const std::uint32_t rhash = Pelto::Util::reverse(hash);
   Place place{Ref::toBucket(bucket), buckets_[bucket].ref()};
   for (std::uint32_t steps = 1; Ref::isSlot(place.slot); ++steps) {
     require(place.slot, bucket, steps, "find");
     const auto& slot = slots_.template at<V>(place.slot);
     const K& found = Ops<K, V>::keyOf(slot.value);
-    if (slot.rhash() == rhash && Ops<K, V>::equal(found, key)) return place;
-    if (Ops<K, V>::sortsBehind(slot.rhash(), found, rhash, key)) break;
+    if (Ops<K, V>::equal(found, key)) return place;
+    if (Ops<K, V>::isBehind(found, key)) break;
     place = {place.slot, slot.link.ref()};
   }
   return {place.before, Ref::end};
