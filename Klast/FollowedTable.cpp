@@ -1,5 +1,7 @@
 #include "Klast/FollowedTable.h"
 
+#include <type_traits>
+
 #include "Pelto/DebugHandler.h"
 #include "Pelto/Exception.h"
 
@@ -91,6 +93,8 @@ bool FollowedTable<Table>::attach() {
 
 template <class Table>
 void FollowedTable<Table>::detach() {
+  if constexpr (std::is_same_v<Table, SlotTable>)
+    log<Table>(this->handler_, 5, "detach", "delegating to SlotTable::detach()");
   Table::detach();
   count_ = {};
 }

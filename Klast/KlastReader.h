@@ -286,6 +286,7 @@ template <typename KlastReader<K, V>::Wanted wanted>
         if (isLookup ? isSame : isPast) image.copyValue(value);
       });
       const Followed next(slot.link);
+      if constexpr (!isLookup) log(9, function, key, " comparing slot ", at, ' ', found);
       if (!link.holds()) break;
       if (!(status & Slot<V>::occupied))
         fail(function, "slot:", at, " not marked as occupied key:", found);
@@ -346,7 +347,8 @@ template <class K, class V>
 bool KlastReader<K, V>::doNext(const K& key, V& value, IterHint& hint) const {
   if (buckets_.count() == 0) return false;
   Place next;
-  if (!follow(hint, key, value, next)) {
+  const bool isFollowed = follow(hint, key, value, next);
+  if (!isFollowed) {
     ++counters_.shadowHintMisses;
     next = search<Wanted::following>(key, value);
   }
@@ -365,7 +367,11 @@ bool KlastReader<K, V>::doNext(const K& key, V& value, IterHint& hint) const {
   // Or an iteration over a damaged table might never end.
   if (!this->ops_.isBehind(this->ops_.keyOf(value), key))
     fail("doNext", "corrupt order detected key:", this->ops_.keyOf(value), " behind key:", key);
-  log(9, "doNext", key, " success ", value, ", saving ", next);
+  if (isFollowed)
+    log(9, "doNext", key, " success ", value, " using ", hint, ", saving new slot hint ",
+        next.slot);
+  else
+    log(9, "doNext", key, " success ", value, ", saving ", next);
   foundAt(hint = next);
   return true;
 }
