@@ -248,7 +248,7 @@ void ControlBase::handleDisconnect(bool isRefused) {
   if (mode() != KlastType::shadow && mode() != KlastType::keyshadow)
     fail("handleDisconnect", "ReaderMounter::handleDisconnect() wrong type:", mode());
   if (!watcher_) return;
-  isRefused ? watcher_->retryLater() : watcher_->notify(reason, 0);
+  isRefused ? watcher_->retrySoon() : watcher_->notify(reason, 0);
 }
 
 // Readiness.

@@ -95,8 +95,7 @@ class ControlBase : public Mem::WriterSentry::Notifiee {
   /// Pelto::CorruptionDetectedException.
   void corruptionDetected(const std::string& reason);
   void collectionReadyIs(bool isReady);
-  /// A shadow has lost its writer. It looks for another one, but not at once if that has refused it:
-  /// there will be an event, or a minute passes.
+  /// A shadow has lost its writer. It looks for another one; if that has refused it, after a pause.
   void handleDisconnect(bool isRefused = false);
 
  protected:

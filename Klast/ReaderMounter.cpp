@@ -1,5 +1,7 @@
 #include "Klast/ReaderMounter.h"
 
+#include <algorithm>
+
 #include "Kiv/Exception.h"
 #include "Klast/ControlBase.h"
 #include "Klast/RootPath.h"
@@ -10,6 +12,8 @@
 #include "SharedMem/FenixFile.h"
 
 namespace Klast {
+
+constexpr char ownTimer[] = "remount timeout";
 
 template <class... Parts>
 static void log(const ControlBase& klastMap, unsigned level, const char* function,
@@ -54,7 +58,13 @@ bool ReaderMounter::fullyAttached() const {
   }
 }
 
+void ReaderMounter::retrySoon() {
+  timer_.start(pause_);
+  pause_ = std::clamp(2 * pause_, shortestPause, longestPause);
+}
+
 void ReaderMounter::handle(const std::string& eventName, std::uint32_t) {
+  if (eventName != ownTimer) pause_ = {};
   log(klastMap_, 5, "notify", "ReaderMounter::notify() ", klastMap_.rootPath(),
       " eventName: ", eventName);
   const bool isIdle = klastMap_.isAdvertised() && !klastMap_.isNotifying();
@@ -96,7 +106,7 @@ void ReaderMounter::timeout() {
   if (timeouts == 1)
     log(klastMap_, 1, "timeout", "ReaderMounter::timeout() start retrying to mount ",
         klastMap_.name(), ". This message can be safely ignored if the writer is not running.");
-  notify("remount timeout", 0);
+  notify(ownTimer, 0);
   if (isOver() || !fullyAttached()) return;
   const std::string report = "CANARY: " + klastMap_.name() +
                              " ReaderMounter::timeout() remounted after " +

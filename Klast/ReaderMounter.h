@@ -23,15 +23,19 @@ class ReaderMounter final : public Mem::InotifyMgr::Watcher {
   bool fullyAttached() const;
   /// Looks in vain since the table was fully attached last.
   std::uint32_t remountTimeouts() const override { return remountTimeouts_; }
-  void retryLater() override { timer_.start(std::chrono::minutes(1)); }
+  void retryLater() override { timer_.start(longestPause); }
+  void retrySoon() override;
 
  private:
+  static constexpr std::chrono::milliseconds shortestPause{10}, longestPause{60'000};
+
   void handle(const std::string& eventName, std::uint32_t events) override;
   void mount(const std::string& eventName);
   void timeout();
 
   ControlBase& klastMap_;
   std::uint32_t remountTimeouts_ = 0;
+  std::chrono::milliseconds pause_{0};  // before the next time that comes soon
   Mem::WatchDescriptor watch_;
   Pelto::Timer timer_;
 };
