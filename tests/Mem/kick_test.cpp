@@ -118,21 +118,24 @@ TEST_F(Kicks, refuseWhoeverDoesntBelongToThem) {
   EXPECT_FALSE(good.isLost);
 }
 
-// Without a free descriptor a connection can't be accepted, and stays to be accepted.
+// Without a free descriptor a connection can't be accepted, and stays to be accepted. The first one
+// also teaches a sanitizer the types that it meets here: it would need a descriptor for that.
 TEST_F(Kicks, restWithoutDescriptors) {
   const TestClock clock;
   Writer writer(handler, path);
-  Reader reader(handler, path, writer);
+  Reader first(handler, path, writer);
+  settle(loop);
+  Reader second(handler, path, writer);
   rlimit old{};
   ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &old), 0);
   const rlimit none{1, old.rlim_max};  // poll() needs that much
   ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &none), 0);
   settle(loop);  // and doesn't try for ever
   ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &old), 0);
-  EXPECT_EQ(writer.counted, 0u);
+  EXPECT_EQ(writer.counted, 1u);
   clock.pass(std::chrono::seconds(1));
   settle(loop);
-  EXPECT_EQ(writer.counted, 1u);
+  EXPECT_EQ(writer.counted, 2u);
 }
 
 TEST_F(Kicks, waitForTheReadersOfTheWriterBefore) {
