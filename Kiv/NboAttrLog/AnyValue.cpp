@@ -3,12 +3,10 @@
 namespace Kiv::NboAttrLog {
 
 std::string encoded(const ValueOps& ops, const void* key) {
-  static thread_local const auto out = Ptr<Out>::adopt(new Out);
+  const auto out = Ptr<Out>::adopt(new Out);
   ops.write(out, key);
   const auto bytes = out->unsent();
-  std::string text(bytes.begin(), bytes.end());
-  out->truncate(0);
-  return text;
+  return {bytes.begin(), bytes.end()};
 }
 
 bool isSameEncoding(const ValueOps& ops, const void* a, const void* b) {

@@ -1,5 +1,6 @@
 #include "Kiv/NboAttrLog/Layout.h"
 
+#include <mutex>
 #include <string_view>
 #include <unordered_map>
 
@@ -8,7 +9,9 @@
 namespace Kiv::NboAttrLog {
 
 const Layout& Layout::of(const KivType& type) {
-  static thread_local std::unordered_map<const KivType*, Layout> layouts;
+  static std::mutex mutex;
+  static auto& layouts = *new std::unordered_map<const KivType*, Layout>;  // static objects use it
+  const std::lock_guard lock(mutex);
   const auto known = layouts.find(&type);
   return known != layouts.end() ? known->second
                                 : layouts.emplace(&type, Layout(type)).first->second;

@@ -58,7 +58,7 @@ class Layout {
   static constexpr std::size_t mostRows = 64;
   static constexpr std::size_t none = mostRows;
 
-  /// It is made once in each thread that needs it.
+  /// It is made once, and stays.
   static const Layout& of(const KivType& type);
 
   std::span<const Row> rows() const noexcept { return rows_; }

@@ -51,7 +51,7 @@ void Connection::In::append(std::span<const char> bytes) {
 // Half as much room again as is used: however long a backlog lasts, its bytes move seldom.
 void Connection::Out::writeBeyond(const void* from, std::size_t n) {
   const std::size_t used = end_ - begin_;
-  const std::size_t capacity = std::max<std::size_t>(4096, std::bit_ceil(used + used / 2 + n));
+  const std::size_t capacity = std::max<std::size_t>(64, std::bit_ceil(used + used / 2 + n));
   if (capacity <= capacity_) {
     std::memmove(bytes_.get(), bytes_.get() + begin_, used);
   } else {

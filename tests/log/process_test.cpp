@@ -1,6 +1,10 @@
 #include <signal.h>
 #include <sys/wait.h>
 
+#include <cstdlib>
+#include <optional>
+#include <thread>
+
 #include "Test/Host.h"
 #include "mounting.h"
 
@@ -70,6 +74,44 @@ TEST(Processes, endWithTheSameTree) {
   host->enabledIs(true);
   EXPECT_EQ(early.answer(loop), dump(*host));
   EXPECT_EQ(late.answer(loop), dump(*host));
+}
+
+/// An owner that makes a last change as its process ends.
+struct LastWords {
+  ~LastWords() {
+    host->enabledIs(true);
+    while (!offered->isSent()) loop->dispatch(1);
+  }
+
+  std::optional<Pelto::EventLoop> loop;
+  std::optional<OfferedRoots> offered;
+  Ptr<Host> host;
+};
+
+// The thread that has driven the loop is gone by then, and all that was made after the owner.
+TEST(Processes, tellTheirLastChanges) {
+  const Path path;
+  const pid_t owner = ::fork();
+  if (owner == 0) {
+    static LastWords words;
+    std::thread([&] {
+      words.offered.emplace(words.loop.emplace(), path);
+      words.host = hostFactory("a");
+      words.offered->rootIs("host", words.host, writable);
+      becomes(*words.loop, [&] { return words.host->title() == "end"; });
+    }).join();
+    std::exit(0);
+  }
+  Pelto::EventLoop loop;
+  MountedRoots mounted(loop, path);
+  const auto& root = mounted.mount("host", writable);
+  ASSERT_TRUE(becomes(loop, [&] { return root.state == State::inStep; }));
+  auto& host = dynamic_cast<Host&>(*root.entity);
+  host.titleIs("end");
+  EXPECT_TRUE(becomes(loop, [&] { return host.enabled(); }));
+  int status = -1;
+  ::waitpid(owner, &status, 0);
+  EXPECT_EQ(status, 0);
 }
 
 }  // namespace
