@@ -1,5 +1,6 @@
 #include "Kiv/NboAttrLog/Demuxer.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "Kiv/NboAttrLog/FlowIn.h"
@@ -48,7 +49,7 @@ void Demuxer::cutOff(const String& reason) {
 }
 
 void Demuxer::report(unsigned level, const String& peer, const char* what, const char* error) {
-  static const TraceHandle handle("AttributeLog", true);
+  static const auto& handle = *new TraceHandle("AttributeLog", true);  // static objects report too
   if (const auto line = TraceHelper::createIfEnabled(handle, level)) {
     line->stream() << peer << ": " << what << ": " << error;
     line->trace("Demuxer", __LINE__, "report");
@@ -68,10 +69,11 @@ void Demuxer::reportLeftOut() {
 }
 
 StreamAdapter* Demuxer::adapterOf(const Entity* entity, EntityId tree) const noexcept {
-  const auto known = adapterOfEntity_.lower_bound({entity, tree});
-  const bool isKnown = known != adapterOfEntity_.end() && known->first.first == entity &&
-                       (tree == 0 || known->first.second == tree);
-  return isKnown ? known->second : nullptr;
+  const auto [begin, end] = adaptersOfEntity_.equal_range(entity);
+  const auto known = std::find_if(begin, end, [tree](const auto& each) {
+    return tree == 0 || each.second->rights().tree == tree;
+  });
+  return known == end ? nullptr : known->second;
 }
 
 StreamAdapter* Demuxer::findAdapter(EntityId id) const noexcept {
@@ -130,13 +132,15 @@ void Demuxer::awaitChildren(const StreamAdapter& adapter) {
 
 void Demuxer::adapterIs(const Ptr<StreamAdapter>& adapter) {
   adapters_[adapter->id()] = adapter;
-  adapterOfEntity_[{adapter->entity(), adapter->rights().tree}] = adapter.get();
+  adaptersOfEntity_.emplace(adapter->entity(), adapter.get());
   references_.areDueTo(adapter->entity());
 }
 
 void Demuxer::adapterDel(StreamAdapter& adapter) {
   if (adapter.id() == 0) return void(unannounced_.erase({adapter.entity(), adapter.rights().tree}));
-  adapterOfEntity_.erase({adapter.entity(), adapter.rights().tree});
+  const auto [begin, end] = adaptersOfEntity_.equal_range(adapter.entity());
+  adaptersOfEntity_.erase(
+      std::find_if(begin, end, [&](const auto& each) { return each.second == &adapter; }));
   references_.areDueTo(adapter.entity());
   references_.forget(adapter);
   latest_ = nullptr;

@@ -122,8 +122,8 @@ class Demuxer : private Connection::User {
   bool isCutOff_ = false;
   std::unordered_map<EntityId, Ptr<StreamAdapter>> adapters_;
   mutable StreamAdapter* latest_ = nullptr;  // that was looked up: often it is the next one too
+  std::unordered_multimap<const Entity*, StreamAdapter*> adaptersOfEntity_;
   using EntityInTree = std::pair<const Entity*, EntityId>;
-  std::map<EntityInTree, StreamAdapter*> adapterOfEntity_;
   std::map<EntityInTree, Ptr<StreamAdapter>> unannounced_;  // which the peer has yet to announce
 
   Marks marks_;
