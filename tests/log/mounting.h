@@ -102,6 +102,13 @@ class Relay {
   const Path& path() const { return path_; }
   void cut() { links_.clear(); }
   bool isCut() const { return links_.empty(); }
+  /// How many bytes have reached the processes from the owner.
+  std::size_t carried() const { return carried_; }
+  /// Carries nothing while it is stopped, as if the processes hung.
+  void isStoppedIs(bool isStopped) {
+    isStopped_ = isStopped;
+    for (Link& link : links_) link.wait();
+  }
 
  private:
   /// One direction: what is read from one socket and has yet to be written to the other.
@@ -120,14 +127,19 @@ class Relay {
       wait();
     }
     ~Link() {
-      for (Pelto::Watch* watch : {&peer_, &owner_}) watch->wantedIs({});
+      unwatch();
       for (const Way& way : ways_) ::close(way.from);
     }
 
-   private:
     void wait() {
+      if (relay_.isStopped_) return unwatch();
       peer_.wantedIs({ways_[0].bytes.empty(), !ways_[1].bytes.empty()});
       owner_.wantedIs({ways_[1].bytes.empty(), !ways_[0].bytes.empty()});
+    }
+
+   private:
+    void unwatch() {
+      for (Pelto::Watch* watch : {&peer_, &owner_}) watch->wantedIs({});
     }
     void carry() {
       for (Way& way : ways_) {
@@ -141,7 +153,9 @@ class Relay {
           way.bytes.resize(size < 0 ? 0 : static_cast<std::size_t>(size));
         }
         const ssize_t size = ::send(way.to, way.bytes.data(), way.bytes.size(), MSG_NOSIGNAL);
-        if (size > 0) way.bytes.erase(0, static_cast<std::size_t>(size));
+        if (size <= 0) continue;
+        way.bytes.erase(0, static_cast<std::size_t>(size));
+        if (&way == &ways_[1]) relay_.carried_ += static_cast<std::size_t>(size);
       }
       wait();
     }
@@ -167,6 +181,8 @@ class Relay {
   const Path path_;
   const Kiv::NboAttrLog::Listening listening_;
   Pelto::Watch watch_;
+  std::size_t carried_ = 0;
+  bool isStopped_ = false;
   std::list<Link> links_;
 };
 

@@ -1,8 +1,7 @@
-#include <map>
 #include <vector>
 
+#include "../log/anyValues.h"
 #include "../log/randomTree.h"
-#include "Kiv/Builtin.h"
 #include "Vxlan/VtiConfigDir.h"
 
 namespace Test {
@@ -10,7 +9,6 @@ namespace {
 
 using Corvel::IntfId;
 using Kiv::KivAttr;
-using Kiv::KivType;
 using Kiv::Ptr;
 using Vxlan::VtiConfig;
 using Vxlan::VtiConfigDir;
@@ -20,7 +18,10 @@ using Vxlan::VtiConfigDir;
 class RandomChanges {
  public:
   RandomChanges(VtiConfigDir& tunnels, std::mt19937& random, std::size_t bufferSize)
-      : tunnels_(tunnels), random_(random), longestText_(static_cast<unsigned>(300 + bufferSize)) {
+      : tunnels_(tunnels),
+        random_(random),
+        longestText_(static_cast<unsigned>(300 + bufferSize)),
+        any_(random) {
     for (const KivAttr& attribute : VtiConfig::_kivType.allAttributes())
       if (attribute.flags & KivAttr::streamed) attributes_.push_back(&attribute);
   }
@@ -52,55 +53,21 @@ class RandomChanges {
       const bool isBefore = other && other->intfId() != tunnel(number);
       config->set(attribute.name, {isBefore ? Kiv::genericIf(other.get()) : nullptr});
     } else if (!(attribute.flags & KivAttr::collection)) {
-      config->set(attribute.name, {isText && below(2) ? longText() : any(*attribute.type)});
+      config->set(attribute.name,
+                  {isText && below(2) ? any_.longText(longestText_) : any_(*attribute.type)});
     } else if (below(4) == 0) {
-      config->del(attribute.name, {any(*attribute.keyType)});
+      config->del(attribute.name, {any_(*attribute.keyType)});
     } else {
       for (unsigned entries = below(20) ? 1 : below(300); entries > 0; --entries)
-        config->set(attribute.name, {any(*attribute.keyType), any(*attribute.type)});
-    }
-  }
-
-  /// Long enough to travel in pieces.
-  Ptr<const Kiv::GenericIf> longText() {
-    return Kiv::genericIf(Kiv::String(std::string(below(longestText_), char('a' + below(26)))));
-  }
-  /// One of many values of the type: those whose texts were found by trying.
-  Ptr<const Kiv::GenericIf> any(const KivType& type) {
-    auto& known = known_[&type];
-    while (known.size() < 300) {
-      try {
-        known.push_back(type.FromStrRep(&type, text(type).c_str(), false));
-      } catch (const Kiv::RangeException&) {
-      }
-    }
-    return known[below(unsigned(known.size()))];
-  }
-  std::string text(const KivType& type) {
-    switch (below(6)) {
-      case 0:
-        return std::to_string(below(1u << below(25)));
-      case 1:
-        return below(2) ? "True" : "False";
-      case 2:
-        return "'10.0.0." + std::to_string(below(256)) + "'";
-      case 3:
-        return "'02:00:00:00:00:" + std::to_string(10 + below(90)) + "'";
-      case 4:
-        if (type.attributeCount > 0)
-          return std::string("'") + type.attributes[below(unsigned(type.attributeCount))].name +
-                 "'";
-        [[fallthrough]];
-      default:
-        return "'" + std::string(below(9), char('a' + below(26))) + "'";
+        config->set(attribute.name, {any_(*attribute.keyType), any_(*attribute.type)});
     }
   }
 
   VtiConfigDir& tunnels_;
   std::mt19937& random_;
-  const unsigned longestText_;
+  const unsigned longestText_;  // which travels in pieces
   std::vector<const KivAttr*> attributes_;
-  std::map<const KivType*, std::vector<Ptr<const Kiv::GenericIf>>> known_;
+  AnyValues any_;
 };
 
 struct RandomTunnels : testing::TestWithParam<std::size_t> {};
