@@ -158,17 +158,16 @@ void FlowIn::applyText(std::size_t row, const void* key, In& in) {
   if (!isOvertaken(row, key)) applyValue(row, key, &text);
 }
 
-// The first one unmarks the entry: the end of the list may come before the last one.
+// Each one unmarks the entry: the end of the list may come before the last one.
 void FlowIn::applyPiece(const Entry& entry, std::uint32_t left, In& in) {
   const std::uint32_t size = in.readableBytes();
   rowAt(entry.first).withKey(entry.second, [&, row = entry.first](const void* key) {
-    if (!(left & furtherPiece)) {
+    if (!(left & furtherPiece))
       texts_.insert_or_assign(entry, Text{left, isOvertaken(row, key), {}});
-      unmark(row, key);
-    }
     const auto text = texts_.find(entry);
     if (text == texts_.end() || text->second.left != (left & ~furtherPiece))
       throwRangeException("a piece of a text that hasn't begun");
+    unmark(row, key);
     std::string& arrived = text->second.arrived;
     arrived.resize(arrived.size() + size);
     in.read(arrived.data() + arrived.size() - size, size);

@@ -28,8 +28,8 @@ namespace Kiv::NboAttrLog {
 // that the closing marker would undo. It is asked first. From the question on it takes care of
 // these itself, and its answer comes behind what it had sent before.
 //
-// 6. A long text goes out a piece at a time, each in its turn, until all of it is sent, even if it
-// has changed. Only then the new one begins. One that a list has begun is left to its mark.
+// 6. A long text goes out a piece at a time until all of it is sent, even if it has changed. The
+// new one then waits for its next turn. One that a list has begun is left to its mark.
 
 namespace {
 
@@ -82,12 +82,7 @@ void FlowOut::unmark(std::size_t row, const std::string& key) {
 void FlowOut::mark(std::size_t row, std::string key) {
   if (isAsked(row)) return;
   const Row& its = adapter_.rowAt(row);
-  if (const Mark& mark = markOf(row, std::move(key)); mark.text) {
-    mark.text->isOutdated = true;
-    its.withKey(*mark.key, [&](const void* decoded) {
-      if (!isInPieces(adapter_, its, decoded)) mark.text->text = {};  // never to be completed
-    });
-  }
+  if (const Mark& mark = markOf(row, std::move(key)); mark.text) mark.text->isOutdated = true;
   if (!its.isCollection || !adapter_.demuxer().isOwner()) return;
   const Marked& marked = marks_[row];
   const std::size_t entries = its.access->collection->count(adapter_.entity());
@@ -126,17 +121,21 @@ void FlowOut::send(Mark& first) {
   Mark& mark = its.isOrdered ? adapter_.demuxer().marks().front() : first;
   const std::string key = *mark.key;
   its.withKey(key, [&](const void* decoded) {
-    if (isInPieces(adapter_, its, decoded)) return sendPiece(mark, decoded);
+    if (mark.text || isInPieces(adapter_, its, decoded)) return sendPiece(mark, decoded);
     unmark(row, key);
     write(row, decoded, nullptr);
   });
 }
 
+Mark::Text& FlowOut::begin(Mark& mark, const void* key) {
+  if (!mark.text)
+    mark.text.reset(new Mark::Text{textAt(adapter_.get(adapter_.rowAt(mark.row), key))});
+  return *mark.text;
+}
+
 void FlowOut::sendPiece(Mark& mark, const void* key) {
   const Row& row = adapter_.rowAt(mark.row);
-  if (!mark.text) mark.text = std::make_unique<Mark::Text>();
-  Mark::Text& text = *mark.text;
-  if (text.text.empty()) text = {textAt(adapter_.get(row, key)), 0, false, text.untilSent};
+  Mark::Text& text = begin(mark, key);
   const std::uint32_t left = text.text.length() - text.sent;
   const auto size = static_cast<std::uint32_t>(std::min<std::size_t>(pieceSize(adapter_), left));
   const Ptr<Out>& out = adapter_.demuxer().out();
@@ -146,8 +145,9 @@ void FlowOut::sendPiece(Mark& mark, const void* key) {
   out->write(text.text.characters() + text.sent, size);
   record.end();
   text.sent += size;
-  if (size == left && !text.isOutdated) return unmark(mark.row, std::string(*mark.key));
-  if (size == left) text = {};
+  if (size < left) return;
+  if (!text.isOutdated) return unmark(mark.row, std::string(*mark.key));
+  mark.text.reset();
   mark.unlink();
   adapter_.demuxer().marks().push_back(mark);
 }
@@ -222,8 +222,7 @@ void FlowOut::listEntry(const void* key) {
   const Row& row = adapter_.rowAt(row_);
   if (isInPieces(adapter_, row, key)) {
     Mark& mark = markOf(row_, row.keptKey(key));
-    if (!mark.text) mark.text = std::make_unique<Mark::Text>();
-    mark.text->untilSent = untilSent_;
+    if (untilSent_) begin(mark, key).untilSent = untilSent_;
     return sendPiece(mark, key);
   }
   if (!marks_.empty()) unmark(row_, row.keptKey(key));

@@ -62,6 +62,7 @@ class FlowOut {
   bool listRow();
   void listEntry(const void* key);
   void write(std::size_t row, const void* key, const std::shared_ptr<void>& untilSent);
+  Mark::Text& begin(Mark& mark, const void* key);
   void sendPiece(Mark& mark, const void* key);
 
   StreamAdapter& adapter_;

@@ -15,10 +15,10 @@ struct Mark
     : boost::intrusive::list_base_hook<boost::intrusive::link_mode<boost::intrusive::auto_unlink>> {
   /// A long text that is being sent in pieces.
   struct Text {
-    String text;  // as it was when the first piece was sent; empty if the rest has become pointless
+    String text;  // as it was when the first piece was sent
     std::uint32_t sent = 0;
     bool isOutdated = false;
-    std::shared_ptr<void> untilSent;
+    std::shared_ptr<void> untilSent = nullptr;
   };
 
   StreamAdapter* adapter = nullptr;
