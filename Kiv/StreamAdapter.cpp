@@ -92,9 +92,18 @@ void StreamAdapter::onRawAttribute(AttributeId id, const void* key) {
   const std::size_t place = layout_.rowOf(id);
   if (place == NboAttrLog::Layout::none) return;
   if (!key && rowAt(place).isCollection) return;
-  if (flowIn_ && flowIn_->isApplying(place, key)) return;
+  if (flowIn_ && flowIn_->isApplying(place, key)) return peerHasChanged(place, key);
   if (!rights_.isWritableHere) refuseChange(rowAt(place));
   if (id_) send(place, key);
+}
+
+// A reference may be marked because its entity has come, not because it was changed here.
+void StreamAdapter::peerHasChanged(std::size_t place, const void* key) {
+  if (!rowAt(place).isReference) return;
+  demuxer_.references().forget(*this, place, key);
+  if (!flowOut_) return;
+  flowOut_->unmark(place, rowAt(place).keptKey(key));
+  flowOutIsSent();
 }
 
 String StreamAdapter::entityName() const {
@@ -152,8 +161,9 @@ void StreamAdapter::write(std::size_t place, const void* key,
 
 void StreamAdapter::writeReference(std::size_t place, const void* key, const Entity* entity) {
   const Row& row = rowAt(place);
-  const EntityId id = demuxer_.references().refer(*this, place, key, entity);
-  writeEntry(row, key, !entity && row.isCollection, [&](NboAttrLog::OutHandle out) { out << id; });
+  if (const auto id = demuxer_.references().refer(*this, place, key, entity))
+    writeEntry(row, key, !entity && row.isCollection,
+               [&](NboAttrLog::OutHandle out) { out << *id; });
 }
 
 // One that the peer may yet announce itself is left to it: else each end would give it an

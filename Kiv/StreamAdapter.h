@@ -35,6 +35,10 @@ enum class Transaction : std::uint8_t { begin = 0, abort = 1, end = 2, question 
 /// holds. This bit of the number marks all pieces but the first.
 constexpr std::uint32_t furtherPiece = 1u << 31;
 
+/// In a reference that the receiver may change: alone, that its entity may come later; with an
+/// identifier, that it has come. Only an entry that still waits takes that.
+constexpr EntityId comesLater = EntityId{1} << 63;
+
 }  // namespace NboAttrLog
 
 /// Keeps an entity and its counterpart behind one connection in step. It hears of each change
@@ -103,6 +107,7 @@ class StreamAdapter final : public Tracked<StreamAdapter, PtrInterface>,
   void onZeroReferences() override;
   bool isVisitedFirst() const override { return true; }
 
+  void peerHasChanged(std::size_t row, const void* key);
   [[noreturn]] void refuseChange(const NboAttrLog::Row& row) const;
   NboAttrLog::FlowIn& newFlowIn();
   template <class WriteValue>

@@ -133,7 +133,7 @@ void Demuxer::awaitChildren(const StreamAdapter& adapter) {
 void Demuxer::adapterIs(const Ptr<StreamAdapter>& adapter) {
   adapters_[adapter->id()] = adapter;
   adaptersOfEntity_.emplace(adapter->entity(), adapter.get());
-  references_.areDueTo(adapter->entity());
+  references_.areDueTo(adapter->entity(), true);
 }
 
 void Demuxer::adapterDel(StreamAdapter& adapter) {
@@ -141,7 +141,7 @@ void Demuxer::adapterDel(StreamAdapter& adapter) {
   const auto [begin, end] = adaptersOfEntity_.equal_range(adapter.entity());
   adaptersOfEntity_.erase(
       std::find_if(begin, end, [&](const auto& each) { return each.second == &adapter; }));
-  references_.areDueTo(adapter.entity());
+  references_.areDueTo(adapter.entity(), false);
   references_.forget(adapter);
   latest_ = nullptr;
   adapters_.erase(adapter.id());

@@ -187,12 +187,14 @@ void FlowIn::applyDeletion(std::size_t row, void* key) {
 }
 
 void FlowIn::applyReference(std::size_t row, void* key, In& in) {
-  const EntityId id = in.nextU64();
+  const EntityId sent = in.nextU64();
   requireEnd(in);
+  const EntityId id = sent & ~comesLater;
+  if (id && id != sent && !unresolved_.contains(entryOf(row, key))) return;
   const StreamAdapter* referred = id ? adapter_.demuxer().adapterOf(id) : nullptr;
   Entity* entity = referred ? entityOf(*referred, rowAt(row)) : nullptr;
   forget(row, key);
-  if (id && !entity) {
+  if (sent && !entity) {
     const Entry entry = entryOf(row, key);
     unresolved_[entry] = id;
     adapter_.demuxer().waitFor(id, adapter_, entry);

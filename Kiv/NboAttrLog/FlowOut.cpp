@@ -203,6 +203,7 @@ bool FlowOut::listRow() {
     its.withKey(*bookmark, [&](const void* key) { entry = entries.from(owner, key); });
   } else {
     adapter_.writeTransaction(row_, Transaction::begin);
+    if (its.isReference) adapter_.demuxer().references().forget(adapter_, row_);
     entry = entries.from(owner, nullptr);
   }
   for (; entry; entry = entries.behind(owner, entries.keyOf(entry))) {

@@ -27,6 +27,7 @@ class FlowOut {
 
   /// The key is as Row::keptKey() gives it.
   void mark(std::size_t row, std::string key);
+  void unmark(std::size_t row, const std::string& key);
   /// Sends the entry's latest value, or the next piece of it. Only that leaves a mark.
   void send(Mark& mark);
   /// Sends what the peer has to get whole while there is room. Returns whether that was all.
@@ -54,7 +55,6 @@ class FlowOut {
   };
 
   Mark& markOf(std::size_t row, std::string key);
-  void unmark(std::size_t row, const std::string& key);
   void putInOrder(std::size_t row);
   void listInstead(std::size_t row);
   void listAgain();

@@ -14,35 +14,48 @@ StreamAdapter* References::announced(const Entity* entity, EntityId tree) const 
   return holder ? holder->announce(*entity) : nullptr;
 }
 
-// A tree's own entities come first. What a peer may change isn't sent again when its entity leaves
-// the trees: the peer may have answered to that already.
-EntityId References::refer(const StreamAdapter& adapter, std::size_t row, const void* key,
-                           const Entity* entity) {
+// Sending a reference again isn't a change. So where the peer may have made one meanwhile, it only
+// fills an entry that still waits for it. A tree's own entities come first.
+std::optional<EntityId> References::refer(const StreamAdapter& adapter, std::size_t row,
+                                          const void* key, const Entity* entity) {
   const Reference reference{adapter.id(), row, adapter.rowAt(row).keptKey(key)};
-  if (const auto old = entities_.find(reference); old != entities_.end()) {
-    byEntity_.erase({old->second, reference});
-    entities_.erase(old);
-  }
+  const bool isAgain = forget(reference) == entity;
   if (!entity) return 0;
   const StreamAdapter* referred = announced(entity, adapter.rights().tree);
   if (!referred) referred = announced(entity, 0);
-  if (!referred || !adapter.rights().isWritableByPeer) {
-    entities_.emplace(reference, entity);
-    byEntity_.emplace(entity, reference);
-  }
-  return referred ? referred->id() : 0;
+  entities_.emplace(reference, entity);
+  byEntity_.emplace(entity, reference);
+  const EntityId id = referred ? referred->id() : 0;
+  if (!adapter.rights().isWritableByPeer) return id;
+  if (!isAgain) return id ? id : comesLater;
+  if (!id) return std::nullopt;
+  return id | comesLater;
 }
 
-void References::areDueTo(const Entity* entity) {
+// What a peer may change stays when its entity leaves the trees: it may have answered to that.
+void References::areDueTo(const Entity* entity, bool isKnown) {
   std::vector<Reference> due;  // marking them may forget others
   for (auto next = byEntity_.lower_bound({entity, {}});
-       next != byEntity_.end() && next->first == entity; next = byEntity_.erase(next)) {
-    entities_.erase(next->second);
+       next != byEntity_.end() && next->first == entity; ++next)
     due.push_back(next->second);
-  }
   for (Reference& each : due)
-    if (StreamAdapter* const adapter = demuxer_.adapterOf(each.adapter))
+    if (StreamAdapter* const adapter = demuxer_.adapterOf(each.adapter);
+        adapter && (isKnown || !adapter->rights().isWritableByPeer))
       adapter->mark(each.row, std::move(each.key));
+}
+
+/// Returns the entity that it referred to, if any.
+const Entity* References::forget(const Reference& reference) {
+  const auto known = entities_.find(reference);
+  if (known == entities_.end()) return nullptr;
+  const Entity* const entity = known->second;
+  byEntity_.erase({entity, reference});
+  entities_.erase(known);
+  return entity;
+}
+
+void References::forget(const StreamAdapter& adapter, std::size_t row, const void* key) {
+  forget({adapter.id(), row, adapter.rowAt(row).keptKey(key)});
 }
 
 void References::forget(const StreamAdapter& adapter, std::size_t row) {

@@ -2,6 +2,7 @@
 
 #include <compare>
 #include <map>
+#include <optional>
 #include <set>
 #include <string>
 #include <utility>
@@ -16,12 +17,15 @@ class References {
  public:
   explicit References(Demuxer& demuxer) noexcept : demuxer_(demuxer) {}
 
-  /// By which identifier an attribute of the adapter refers to an entity, or null: 0 if the peer
-  /// doesn't get that. One that it doesn't know yet is announced.
-  EntityId refer(const StreamAdapter& adapter, std::size_t row, const void* key,
-                 const Entity* entity);
+  /// How a record of the adapter refers to an entity, or null: by its identifier, or by 0 or
+  /// `comesLater` if the peer doesn't get it. One that it doesn't know yet is announced. Nothing if
+  /// the peer has been told.
+  std::optional<EntityId> refer(const StreamAdapter& adapter, std::size_t row, const void* key,
+                                const Entity* entity);
   /// The peer has just got the entity, or lost it.
-  void areDueTo(const Entity* entity);
+  void areDueTo(const Entity* entity, bool isKnown);
+  /// The peer has changed the entry itself.
+  void forget(const StreamAdapter& adapter, std::size_t row, const void* key);
   /// The attribute is about to be sent whole.
   void forget(const StreamAdapter& adapter, std::size_t row);
   /// The adapter has ended.
@@ -36,10 +40,11 @@ class References {
   };
 
   StreamAdapter* announced(const Entity* entity, EntityId tree) const;
+  const Entity* forget(const Reference& reference);
   void forget(const Reference& from, const Reference& to);
 
   Demuxer& demuxer_;
-  std::map<Reference, const Entity*> entities_;  // of those that may have to be sent again
+  std::map<Reference, const Entity*> entities_;             // to which those refer that were sent
   std::set<std::pair<const Entity*, Reference>> byEntity_;  // the same ones
 };
 
