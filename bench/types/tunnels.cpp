@@ -1,16 +1,13 @@
 // What it costs to build tunnel interfaces that map every VLAN to a VNI, to send them to a new peer
 // in another process, and to destroy them; and how long a change that is made while they are sent
 // takes to arrive. All but that should grow with the number of interfaces.
-#include <sys/mman.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
-#include <chrono>
 #include <cstdio>
-#include <fstream>
 #include <list>
 #include <vector>
 
@@ -18,6 +15,7 @@
 #include "Kiv/OfferedRoots.h"
 #include "Kiv/allocate.h"
 #include "Vxlan/VtiConfigDir.h"
+#include "processes.h"
 
 namespace {
 
@@ -28,19 +26,6 @@ using Vxlan::VtiConfigDir;
 
 constexpr unsigned vlans = 4094;
 constexpr unsigned mostChanges = 10'000;
-
-/// Milliseconds on a clock that all processes share.
-double now() {
-  const auto time = std::chrono::steady_clock::now().time_since_epoch();
-  return std::chrono::duration<double, std::milli>(time).count();
-}
-
-/// Megabytes of memory that this process has touched.
-double memory() {
-  std::size_t all = 0, resident = 0;
-  std::ifstream("/proc/self/statm") >> all >> resident;
-  return static_cast<double>(resident) * static_cast<double>(::getpagesize()) / 1e6;
-}
 
 /// What the processes write for each other.
 struct Measured {
@@ -147,9 +132,7 @@ void measure(unsigned count, Measured& measured) {
 
 /// In a process of its own, so that no run finds memory that another one has left.
 const Measured& resultsFor(unsigned count) {
-  void* const shared =
-      ::mmap(nullptr, sizeof(Measured), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
-  auto& measured = *new (shared) Measured{};
+  auto& measured = newShared<Measured>();
   if (::fork() == 0) {
     measure(count, measured);
     ::_exit(0);
