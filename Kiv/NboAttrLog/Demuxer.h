@@ -44,6 +44,9 @@ class Demuxer : private Connection::User {
   /// Gives an entity the identifier under which the peer has announced it.
   void entityIdIs(Entity& entity, EntityId id, Rights rights);
   void adapterDel(StreamAdapter& adapter);
+  /// What was passed over may have announced entities. What the peer sends about those isn't
+  /// reported.
+  void announcementIsPassedOver() noexcept { newestOfPeer_ = MsgHeader::greatestEntity; }
 
   /// Whether a change may be written at once: only if it doesn't overtake another one. What the
   /// peer gets whole keeps half of the buffer.
@@ -89,8 +92,6 @@ class Demuxer : private Connection::User {
   static constexpr std::uint32_t version = 2;
 
   void sendHello();
-  /// What the peer sends of a tree that this end doesn't take isn't reported.
-  void treeIsRefused() noexcept { newestOfPeer_ = MsgHeader::greatestEntity; }
   void sendAbsent(std::uint32_t request, const char* reason);
   /// Ends the connection soon, and takes nothing more from it until then.
   [[noreturn]] void cutOff(const String& reason);
@@ -107,7 +108,7 @@ class Demuxer : private Connection::User {
   void onEnd(const String& reason) override;
   void reportLeftOut();
   StreamAdapter* findAdapter(EntityId id) const noexcept;
-  void refuseUnknown(const MsgHeader& header) const;
+  void refuseUnknown(const MsgHeader& header);
   void sendMarks();
   void sendWhole();
   void adapterIs(const Ptr<StreamAdapter>& adapter);

@@ -4,6 +4,7 @@
 
 #include "Test/Bay.h"
 #include "Test/Host.h"
+#include "Vxlan/VxlanHwStatusDir.h"
 #include "byHand.h"
 
 // Who gets which tree, for how long, and what both ends hear if somebody doesn't.
@@ -240,6 +241,27 @@ TEST_F(Offers, takeChangesFromTheStart) {
   EXPECT_EQ(host->log()->line(1), "peer's");
   EXPECT_EQ(host->log()->line(2), "owner's");
   EXPECT_EQ(dump(*root.entity), dump(*host));
+}
+
+// The owner goes on about an entity that the peer has just deleted, and about what it adds there.
+TEST_F(Offers, reportNothingOfWhatWasJustDeleted) {
+  using Vxlan::VxlanHwStatusDir;
+  const Ptr<VxlanHwStatusDir> status = Vxlan::vxlanHwStatusDirFactory("status");
+  MountedRoots other(loop, path);
+  offered->rootIs("host", host, writable);
+  offered->rootIs("status", status, writable);
+  mounted.mount("host", writable, [](const auto& root) {
+    if (root.state == State::arriving) as<Host>(root)->logDel();
+  });
+  other.mount("status", writable, [&](const auto& root) {
+    if (root.state != State::inStep) return;
+    as<VxlanHwStatusDir>(root)->bumStatusDel();
+    status->bumStatus()->bumVtepListIs({});
+  });
+  settle(loop);
+  EXPECT_FALSE(host->log());
+  EXPECT_FALSE(status->bumStatus());
+  EXPECT_EQ(reports.text, "");
 }
 
 // Of two that start at once, one succeeds, also on the path that a killed process has left.

@@ -99,12 +99,13 @@ TEST_F(Received, manyErrorsAreCounted) {
 
 // Silently, if the entity has just gone here.
 TEST_F(Received, aRecordOfAnUnknownEntityIsPassedOver) {
+  record(1000, changes, [](auto& to) { to << std::uint64_t{1}; });
+  EXPECT_THAT(std::exchange(reports.text, ""),
+              HasSubstr("there is no entity 1000 for a record of attribute 259"));
   record(card, [](auto& to) { to << IntfId("Ethernet1") << "x" << EntityId{6}; });
   record(-card, [](auto& to) { to << IntfId("Ethernet1"); });
   record(6, voltage, [](auto& to) { to << std::uint16_t{1}; });
   EXPECT_EQ(reports.text, "");
-  record(1000, changes, [](auto& to) { to << std::uint64_t{1}; });
-  EXPECT_THAT(reports.text, HasSubstr("there is no entity 1000 for a record of attribute 259"));
   record(changes, [](auto& to) { to << std::uint64_t{2}; });
   EXPECT_EQ(host->changes(), 2u);
 }
