@@ -171,8 +171,10 @@ void OfferedRoots::rootIs(const String& name, const Ptr<Entity>& root, Access ac
   for (Peer& peer : peers_) peer.rootIs(name, offered->second);
 }
 
+// The peers let go of the tree before this does: it may hold the last handle.
 void OfferedRoots::rootDel(const String& name) {
-  if (roots_.erase(name) == 0) return;
+  const auto withdrawn = roots_.extract(name);
+  if (!withdrawn) return;
   for (Peer& peer : peers_) peer.rootDel(name);
 }
 

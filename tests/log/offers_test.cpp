@@ -89,8 +89,10 @@ TEST_F(Offers, canBeWithdrawnAndReplaced) {
   offered->rootIs("host", hostFactory("b"));
   settle(loop);
   EXPECT_EQ(root.entity->name(), "b");
+  offered->rootDel("host");  // which holds the last handle
+  settle(loop);
   EXPECT_EQ(states, (std::vector{State::arriving, State::inStep, State::absent, State::arriving,
-                                 State::inStep}));
+                                 State::inStep, State::absent}));
   EXPECT_EQ(reports.text, "");
 }
 
