@@ -74,8 +74,8 @@ void OfferedRoots::Peer::request(const Request& request) {
   if (requests_.size() == mostRequests) cutOff("it asks for too many trees");
   if (std::ranges::count_if(requests_, isSame) == mostMountsOfTree)
     cutOff(format("it asks for %s too often", valueToStrep(request.name)));
-  requests_.push_back(request);
   offered_.finishLost();
+  requests_.push_back(request);
   const auto root = offered_.roots_.find(request.name);
   if (root != offered_.roots_.end()) return answer(requests_.back(), root->second);
   String names;
@@ -164,10 +164,10 @@ OfferedRoots::~OfferedRoots() = default;
 
 void OfferedRoots::rootIs(const String& name, const Ptr<Entity>& root, Access access) {
   if (!root) throwRangeException("null ValidPtr");
+  finishLost();
   const auto [offered, isNew] = roots_.emplace(name, Offered{root, access});
   if (!isNew)
     throwNameInUseException(format("a tree is offered as %s already", valueToStrep(name)));
-  finishLost();
   for (Peer& peer : peers_) peer.rootIs(name, offered->second);
 }
 
@@ -178,7 +178,8 @@ void OfferedRoots::rootDel(const String& name) {
   for (Peer& peer : peers_) peer.rootDel(name);
 }
 
-// What a process had sent before it ended is older than what it or another one gets now.
+// What a process had sent before it ended is older than what it or another one gets now. Observers
+// hear of it, and may offer and withdraw trees.
 void OfferedRoots::finishLost() {
   const auto isLost = [](const Peer& peer) { return peer.connection().isLost(); };
   for (auto lost = peers_.begin(); (lost = std::ranges::find_if(peers_, isLost)) != peers_.end();)

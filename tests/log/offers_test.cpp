@@ -149,29 +149,55 @@ TEST_F(Offers, tellWhoWaitsForWhat) {
   EXPECT_THAT(reports.text, HasSubstr("waits for the tree 'hots': offered are 'host'"));
 }
 
-// A killed process leaves behind what it had sent. That is older than what its successor gets.
+/// A process that is killed while the owner is busy: all that it has sent has yet to be read.
+struct KilledWriter {
+  KilledWriter(Pelto::EventLoop& loop, OfferedRoots& offered) {
+    offered.connectionIs(sockets.ends[1]);
+    write(out, 0, 1, [](auto& to) { to << 2u; });
+    write(out, 0, 2, [](auto& to) { to << 0u << "host" << true; });
+    sockets.send(unsent(out));
+    settle(loop);
+  }
+  void countTo(std::uint64_t last) {
+    for (std::uint64_t count = 1; count <= last; ++count)
+      write(out, top, changes, [&](auto& to) { to << count; });
+    sockets.send(unsent(out));
+    sockets.close();
+  }
+
+  SocketPair sockets;
+  const Ptr<Out> out = Ptr<Out>::adopt(new Out);
+};
+
+// What a killed process leaves behind is older than what its successor gets.
 TEST_F(Offers, areAnsweredBehindWhatALostPeerHasSent) {
   offered->rootIs("host", host, writable);
-  SocketPair killed;
-  offered->connectionIs(killed.ends[1]);
-  const Ptr<Out> out = Ptr<Out>::adopt(new Out);
-  write(out, 0, 1, [](auto& to) { to << 2u; });
-  write(out, 0, 2, [](auto& to) { to << 0u << "host" << true; });
-  killed.send(unsent(out));
-  settle(loop);
-
+  KilledWriter killed(loop, *offered);
   MountedRoots successor(loop, path);
   std::uint64_t found = 0;
   successor.mount("host", writable, [&](const auto& root) {
     if (root.state == State::inStep) found = as<Host>(root)->changes();
   });
-  for (std::uint64_t count = 1; count <= 20'000; ++count)
-    write(out, top, changes, [&](auto& to) { to << count; });
-  killed.send(unsent(out));
-  killed.close();
+  killed.countTo(20'000);
   settle(loop);
   EXPECT_GT(found, 1000u);  // as many as the socket took
   EXPECT_EQ(found, host->changes());
+}
+
+TEST_F(Offers, canChangeWithWhatALostPeerHasSent) {
+  struct Observer : Host::Notifiee {
+    void onChanges() override { offered->rootDel("other"); }
+    OfferedRoots* offered;
+  };
+  offered->rootIs("host", host, writable);
+  const auto observer = observe<Observer>(host);
+  observer->offered = offered.get();
+  KilledWriter(loop, *offered).countTo(1);
+  offered->rootIs("other", hostFactory("b"));
+  const auto& root = mounted.mount("other", readOnly);
+  settle(loop);
+  EXPECT_EQ(host->changes(), 1u);
+  EXPECT_EQ(root.state, State::inStep);
 }
 
 // A process that asks without end is cut off; the others don't notice.
