@@ -61,7 +61,7 @@ void checkTypeName(const Type& type, Errors& errors) {
     return errors.add(type.position, quoted(type.name) + " needs a namespace");
   const std::string name = ownName(type);
   if (!isIdentifier(name) || !std::isupper(static_cast<unsigned char>(name[0])))
-    errors.add(type.position, "a type's name starts with a capital letter");
+    errors.add(type.position, "a type's name is a capital letter, then letters and digits");
   else if (std::ranges::any_of(classMembers, [&](auto start) { return name.starts_with(start); }))
     errors.add(type.position, quoted(name) + " is a name that every class needs itself");
 }
@@ -70,7 +70,8 @@ void checkAttributeName(const Type& type, const Attribute& attribute, Errors& er
   const std::string& name = attribute.name;
   const bool isEntity = type.category == Type::Category::entity;
   if (!isIdentifier(name) || std::isupper(static_cast<unsigned char>(name[0])))
-    errors.add(attribute.position, "an attribute's name starts with a small letter");
+    errors.add(attribute.position,
+               "an attribute's name is a small letter, then letters and digits");
   else if (contains(keywords, name) || name.starts_with("kiv") ||
            (isEntity && contains(entityMembers, name)))
     errors.add(attribute.position, "the name " + quoted(name) + " is reserved");

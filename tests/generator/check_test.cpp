@@ -115,9 +115,9 @@ const Mistake mistakes[] = {
      "a:4:3: error: the name 'kivWord' is reserved\n"
      "a:5:3: error: the name 'default' is reserved\n"
      "a:6:3: error: the name 'notifieeList' is reserved\n"
-     "a:7:3: error: an attribute's name starts with a small letter\n"
+     "a:7:3: error: an attribute's name is a small letter, then letters and digits\n"
      "a:8:3: error: 'int' can't be the name of an argument\n"
-     "a:9:7: error: a type's name starts with a capital letter\n"
+     "a:9:7: error: a type's name is a capital letter, then letters and digits\n"
      "a:11:7: error: 'Alone' needs a namespace\n"},
 
     {"keys",
