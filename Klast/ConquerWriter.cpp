@@ -201,7 +201,14 @@ void ConquerWriter::compact(std::uint64_t minSeq) {
     previous = each.sequence();
     if (each.slot() != Notification::tombstone) ++(pos < first ? dropped : kept);
   }
-  makeRoom(kept);
+  try {
+    makeRoom(kept);
+  } catch (const Pelto::MemoryResourceException& full) {
+    if (minSeq == sequence_) throw;
+    // The change must be told. So the shadows that are behind have to compare their whole copies.
+    log(1, "compact", "forgets all changes: ", full.msg());
+    return compact(sequence_);
+  }
 
   Header& from = *current();
   Header& to = *header(otherId());

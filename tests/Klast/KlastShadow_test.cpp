@@ -220,6 +220,23 @@ TEST_P(Shadows, OutliveTheirWriters) {
   }
 }
 
+// There is no room for the changes that a shadow hasn't read yet. It gets them all the same, and
+// the writer goes on: here, through a shrink.
+TEST_P(Shadows, FollowAWriterWithoutRoom) {
+  Table writer(writing());
+  for (std::uint32_t i = 0; i < 1000; ++i) writer.write(i, 1);
+  Table shadow({.mode = GetParam(), .localMem = false});
+  settle();
+  {
+    const FileSizeLimit little(1);
+    for (std::uint32_t i = 0; i < 900; ++i) writer.remove(i);
+    for (std::uint32_t i = 900; i < 1000; ++i) writer.write(i, 2);
+  }
+  settle();
+  EXPECT_EQ(shadow.heard, writer.contents());
+  EXPECT_TRUE(writer.validate());
+}
+
 /// Calls `test` with a function that gives one word of a file a value that it hasn't got: each of
 /// the first words a few. Afterwards it has its own again.
 void damage(const std::string& path, int words,

@@ -1,11 +1,9 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 
 #include <atomic>
 #include <cerrno>
-#include <csignal>
 #include <cstring>
 #include <thread>
 
@@ -84,14 +82,10 @@ TEST_F(Regions, surviveAFileThatCantGrow) {
   SharedMemWrapper region(handler, path, "slots", false);
   ASSERT_TRUE(region.attach(pageSize_, Mode::writer));
   std::strcpy(region.base(), "contents");
-  const auto oldHandler = std::signal(SIGXFSZ, SIG_IGN);
-  rlimit old{};
-  ASSERT_EQ(::getrlimit(RLIMIT_FSIZE, &old), 0);
-  const rlimit little{20 << 20, old.rlim_max};
-  ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &little), 0);
-  EXPECT_FALSE(region.resize(40 << 20));
-  ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &old), 0);
-  std::signal(SIGXFSZ, oldHandler);
+  {
+    const FileSizeLimit little(20 << 20);
+    EXPECT_FALSE(region.resize(40 << 20));
+  }
   EXPECT_THAT(region.reason(), testing::HasSubstr("can't extend slots: File too large"));
   EXPECT_STREQ(region.base(), "contents");
   EXPECT_EQ(region.memSize(), pageSize_);
