@@ -75,7 +75,7 @@ void WriterKickSm::deleteKickSocket() noexcept {
   all_.clear();
   readers_ = sleepers_ = 0;
   isWaiting_ = false;
-  if (socket_) removeKickSocket(path_);
+  if (socket_ && holdsLock()) removeKickSocket(path_);  // not that of the next writer
   socket_ = Descriptor();
   lock_.reset();
 }

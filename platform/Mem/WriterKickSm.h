@@ -41,7 +41,7 @@ class WriterKickSm {
   /// there is none.
   std::uint64_t lowestSequence(const std::string& reader) const;
   bool validateSocket() const noexcept { return localMem_ || socket_; }
-  bool holdsLock() const noexcept { return lock_.has_value(); }
+  bool holdsLock() const noexcept { return lock_ && lock_->holds(); }
 
  protected:
   /// How many shadows the writer before had.

@@ -39,6 +39,10 @@ bool WriterLock::lock(const RootPath& path) {
   if (!file_ || ::flock(file_.get(), LOCK_EX | LOCK_NB) != 0)
     throw Pelto::InvalidInitializeException("can't become the writer of " + path.prefix() + ": " +
                                             std::strerror(errno));
+  return holds();
+}
+
+bool WriterLock::holds() const noexcept {
   struct stat status;
   return ::fstat(file_.get(), &status) != 0 || status.st_nlink > 0;
 }

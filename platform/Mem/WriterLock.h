@@ -15,6 +15,8 @@ class WriterLock {
   /// the lock: it is never waited for.
   explicit WriterLock(const RootPath& path);
 
+  /// Whether it still counts: once its files are removed, another one may have the right.
+  bool holds() const noexcept;
   /// Removes the lock's files and the directory if nothing is left in it. The lock must still be
   /// held.
   static void removeFiles(const RootPath& path);

@@ -207,6 +207,18 @@ TEST_F(SharedWriter, isTheOnlyOne) {
   EXPECT_FALSE(path.open());
 }
 
+// Once the files are removed, the name is free. Whatever the old writer does then, the next one has
+// its files.
+TEST_F(SharedWriter, leavesTheNextOneAlone) {
+  std::unique_ptr<Writer> old = start();
+  old->cleanup();
+  const std::unique_ptr<Writer> next = start();
+  EXPECT_THROW(old->cleanup(), Pelto::InvalidInitializeException);
+  old.reset();
+  EXPECT_NE(SharedMem::FenixFile::read(path), 0u);
+  EXPECT_TRUE(Mem::connectToKickSocket(path));
+}
+
 /// A shadow that says how far it has read, and does nothing else.
 struct SlowShadow : Mem::ReaderKickSm {
   SlowShadow(Pelto::Platform::DebugHandler& handler, const Klast::RootPath& path,
