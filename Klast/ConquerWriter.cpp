@@ -116,7 +116,8 @@ void ConquerWriter::growPositions(std::uint32_t slots) try {
 void ConquerWriter::notify(std::uint32_t slot) {
   log(9, "notify", "notifying slot ", slot);
   if (slot >= positions_.size()) growPositions(std::max(slot + 1, 2 * slot));
-  if (current()->currentPos() >= current()->notifications.value) compact(prune());
+  if (const Header& table = *current(); table.currentPos() >= table.notifications.value)
+    compact(prune());
   if (!tombstone(slot)) ++counters_.uniqueNotifications;
   Header& table = *current();
   const std::uint32_t pos = table.currentPos();
@@ -188,19 +189,21 @@ std::uint32_t ConquerWriter::firstToKeep(const Header& from, std::uint64_t minSe
 
 // The other file gets what is kept. Nothing has changed until it has room.
 void ConquerWriter::compact(std::uint64_t minSeq) {
-  const std::uint32_t end = current()->currentPos(), first = firstToKeep(*current(), minSeq);
+  Header& from = *current();
+  const std::uint32_t end = from.currentPos(), first = firstToKeep(from, minSeq);
   log(5, "compact", "compacting ", currentId_ == ConquerTableId::primary ? "primary" : "secondary",
       " table conquerPos:", end, " minSeq:", minSeq, " sequence_:", sequence_);
-  std::uint32_t dropped = 0, kept = 0;
-  std::uint64_t previous = 0;
-  for (std::uint32_t pos = 0; pos < end; ++pos) {
-    const Notification& each = std::as_const(*current())[pos];
-    if (each.sequence() <= previous)
-      corrupt("compact() prevNot:", previous,
-              " not in ascending order n.sequence:", each.sequence(), " at position:", pos);
-    previous = each.sequence();
-    if (each.slot() != Notification::tombstone) ++(pos < first ? dropped : kept);
-  }
+  std::uint64_t previous = first ? from[first - 1].sequence() : 0;
+  const auto slotAt = [&](std::uint32_t pos) {
+    const std::uint64_t sequence = from[pos].sequence();
+    if (sequence <= previous)
+      corrupt("compact() prevNot:", previous, " not in ascending order n.sequence:", sequence,
+              " at position:", pos);
+    previous = sequence;
+    return from[pos].slot();
+  };
+  std::uint32_t kept = 0;
+  for (std::uint32_t pos = first; pos < end; ++pos) kept += slotAt(pos) != Notification::tombstone;
   try {
     makeRoom(kept);
   } catch (const Pelto::MemoryResourceException& full) {
@@ -210,11 +213,15 @@ void ConquerWriter::compact(std::uint64_t minSeq) {
     return compact(sequence_);
   }
 
-  Header& from = *current();
   Header& to = *header(otherId());
-  for (std::uint32_t pos = 0; pos < first; ++pos)
-    if (const std::uint32_t slot = from[pos].slot(); positionOf(slot) == pos)
-      positions_[slot] = none;
+  std::uint32_t dropped = 0;
+  previous = 0;
+  for (std::uint32_t pos = 0; pos < first; ++pos) {
+    const std::uint32_t slot = slotAt(pos);
+    if (slot == Notification::tombstone) continue;
+    ++dropped;
+    if (positionOf(slot) == pos) positions_[slot] = none;
+  }
   adjustCorral(minSeq);
   std::uint32_t next = 0;
   for (std::uint32_t pos = first; pos < end; ++pos) {

@@ -23,15 +23,22 @@ class DebugHandler {
 
 std::unique_ptr<DebugHandler> getDebugHandler(const std::string& name);
 
-/// Traces a line of these parts. None of it is made into text unless the level is on.
+/// Traces a line of these parts.
 template <class... Parts>
-void log(DebugHandler& handler, unsigned level, const char* source, const char* function,
-         const Parts&... parts) {
-  if (!handler.enabled(level)) [[likely]]
-    return;
+[[gnu::cold, gnu::noinline]] void writeParts(DebugHandler& handler, unsigned level,
+                                             const char* source, const char* function,
+                                             const Parts&... parts) {
   std::ostringstream text;
   (text << ... << parts);
   handler.write(level, source, function, text.str());
+}
+
+/// The same if the level is on. Else it costs no more than to look.
+template <class... Parts>
+[[gnu::always_inline]] inline void log(DebugHandler& handler, unsigned level, const char* source,
+                                       const char* function, const Parts&... parts) {
+  if (handler.enabled(level)) [[unlikely]]
+    writeParts(handler, level, source, function, parts...);
 }
 
 }  // namespace Pelto::Platform
