@@ -16,6 +16,7 @@ using NboAttrLog::OutRecord;
 // Far more than any process needs. Each mount costs as much as a peer of its own.
 constexpr std::size_t mostRequests = 10'000;
 constexpr std::size_t mostMountsOfTree = 8;
+constexpr std::size_t longestName = 4096;
 
 /// A process that mounts trees of this one.
 class OfferedRoots::Peer final : public NboAttrLog::Demuxer {
@@ -72,6 +73,7 @@ class OfferedRoots::Peer final : public NboAttrLog::Demuxer {
 void OfferedRoots::Peer::request(const Request& request) {
   const auto isSame = [&](const Request& each) { return each.name == request.name; };
   if (requests_.size() == mostRequests) cutOff("it asks for too many trees");
+  if (request.name.length() > longestName) cutOff("it asks for a tree with an endless name");
   if (std::ranges::count_if(requests_, isSame) == mostMountsOfTree)
     cutOff(format("it asks for %s too often", valueToStrep(request.name)));
   offered_.finishLost();

@@ -232,6 +232,7 @@ TEST_F(Offers, haveLimits) {
   EXPECT_FALSE(isCutOff(10'000, "", 10'000));
   EXPECT_TRUE(isCutOff(10'001, "", 10'001));
   EXPECT_THAT(reports.text, HasSubstr("it asks for too many trees"));
+  EXPECT_TRUE(isCutOff(1, std::string(4096, 'x').c_str(), 1));
   host->changesInc(1);
   settle(loop);
   EXPECT_EQ(as<Host>(root)->changes(), 1u);
