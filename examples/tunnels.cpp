@@ -68,11 +68,13 @@ class TunnelsObserver : public Vxlan::VtiConfigDir::Notifiee {
 void watch(const Kiv::String& path, std::uint64_t generation) {
   EventLoop loop;
   MountedRoots mounted(loop, path);
-  const auto& ready = mounted.mount("ready", MountedRoots::Access::writable);
-  const auto& complete = mounted.mount("complete", MountedRoots::Access::readOnly);
+  const auto& ready =
+      mounted.mount<Vxlan::VxlanInitializedForSsoStatus>("ready", MountedRoots::Access::writable);
+  const auto& complete = mounted.mount<Vxlan::VxlanInitializedForSsoConfig>(
+      "complete", MountedRoots::Access::readOnly);
   Ptr<TunnelsObserver> observer;
-  const auto& tunnels =
-      mounted.mount("tunnels", MountedRoots::Access::readOnly, [&](const auto& root) {
+  const auto& tunnels = mounted.mount<Vxlan::VtiConfigDir>(
+      "tunnels", MountedRoots::Access::readOnly, [&](const auto& root) {
         if (root.state == MountedRoots::State::arriving)
           observer = Kiv::allocate<TunnelsObserver>(root.entity);
         else if (root.state == MountedRoots::State::inStep)
