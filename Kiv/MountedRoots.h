@@ -69,7 +69,7 @@ class MountedRoots {
     return mount(name, T::_kivType, access, std::move(onState));
   }
 
-  /// Whether the owner has been sent all changes.
+  /// Whether the owner has been sent all changes. Never true without a connection.
   bool isSent() const;
 
  private:
