@@ -138,22 +138,35 @@ void ControlBase::startLocally() {
 /// table. It ends when the event loop calls next.
 void ControlBase::drop(std::unique_ptr<Implementation> implementation) {
   if (!implementation || implementation->type() == KlastType::writer) return;
+  replaced_.handlers.push_back(debugHandler_);
   implementation->detach();
-  dropLater({debugHandler_, std::move(implementation), nullptr});
+  replaced_.implementations.push_back(std::move(implementation));
+  endReplacedSoon();
 }
 
 void ControlBase::drop(std::unique_ptr<Watcher> watcher) {
   if (!watcher) return;
   watcher->end();
-  dropLater({debugHandler_, nullptr, std::move(watcher)});
+  replaced_.handlers.push_back(debugHandler_);
+  replaced_.watchers.push_back(std::move(watcher));
+  endReplacedSoon();
 }
 
-void ControlBase::dropLater(Replaced replaced) {
+void ControlBase::endReplacedSoon() {
+  const auto end = [this] {
+    if (!mustWait()) std::exchange(replaced_, {});
+  };
   Pelto::EventLoop* loop = Pelto::EventLoop::ofThread();
-  if (!loop) return;  // and so no events either
-  replaced_.push_back(std::move(replaced));
-  emptying_ = std::make_unique<Pelto::Callback>(*loop, [this] { std::exchange(replaced_, {}); });
+  if (!loop) return end();  // there are no events either
+  emptying_ = std::make_unique<Pelto::Callback>(*loop, end);
   emptying_->schedule();
+}
+
+/// What the owner has kept waiting.
+void ControlBase::goOn() {
+  isAwaited_ = false;
+  endReplacedSoon();
+  if (watcher_) watcher_->goOn();
 }
 
 // Attaching and detaching.
@@ -174,7 +187,8 @@ void ControlBase::attach() {
   try {
     isUsable = attached->initialize();
   } catch (...) {
-    if (impl_.get() == attached) drop(std::exchange(impl_, std::move(fallback)));
+    if (impl_.get() == attached) std::swap(impl_, fallback);
+    drop(std::move(fallback));
     if (watcher_) watcher_->retryLater();
     throw;
   }
@@ -205,15 +219,17 @@ void ControlBase::tryAttach() {
 
 void ControlBase::detach() {
   log(1, "detach", "KlastMap::detach() ", rootPath());
+  const Implementation* const detached = impl_.get();
   impl_->detach();
+  if (impl_.get() != detached) return;  // the owner has heard of it, and chosen anew
   impl_ = newPlaceholder(std::move(impl_));
   collectionReadyIs(false);
 }
 
 void ControlBase::controlDetach() {
-  detach();
   drop(std::move(watcher_));
   initialized_ = false;
+  detach();
 }
 
 void ControlBase::cleanup() { ask("cleanup").cleanup(); }
@@ -254,6 +270,7 @@ void ControlBase::handleDisconnect(bool isRefused) {
 // Readiness.
 
 void ControlBase::collectionReadyIs(bool isReady) {
+  const Telling telling(*this);
   log(5, "collectionReadyIs", "KlastMap::collectionReadyIs() ready:", isReady,
       " notifying:", notifying_);
   if (const auto onReady = descriptor_.onReadyFn)  // a copy, since it may choose other options
@@ -271,6 +288,7 @@ void ControlBase::advertiseCollectionReady() {
     fail(function, "KlastMap::advertiseCollectionReady() collection already advertised");
   if (!notifying_)
     fail(function, "KlastMap::advertiseCollectionReady() notifications unexpectedly disabled");
+  const Telling telling(*this);
   advertised_ = true;
   ownerHears(true);
   collectionChanged();

@@ -22,9 +22,12 @@ namespace Klast {
 /// table's owner, while the implementation behind it changes. A table starts in process memory.
 /// init() makes it the one writer of shared files, or a reader of another process's; the records
 /// written before are dropped. All calls, and the event loop that a shared table needs, belong to
-/// one thread.
+/// one thread. Whoever is called back may leave the table and let the event loop run, but not end
+/// the table.
 class ControlBase : public Mem::WriterSentry::Notifiee {
  public:
+  class Telling;
+
   ControlBase(const ControlBase&) = delete;
   virtual ~ControlBase();
 
@@ -87,6 +90,8 @@ class ControlBase : public Mem::WriterSentry::Notifiee {
   bool isAdvertised() const noexcept { return advertised_; }
   bool isNotifying() const noexcept { return notifying_; }
   bool filesAreRemoved() const { return impl_->filesAreRemoved(); }
+  /// Whether the owner is hearing something. Then the watcher is told to go on afterwards.
+  bool mustWait() noexcept { return tellings_ > 0 && (isAwaited_ = true); }
   /// Puts a reader or shadow in place of the placeholder, if there is a writer.
   void attach();
   /// Puts a placeholder in place of what is there.
@@ -123,11 +128,11 @@ class ControlBase : public Mem::WriterSentry::Notifiee {
 
  private:
   using Watcher = Mem::InotifyMgr::Watcher;
-  /// What ends later, with the handler to which it refers.
+  /// What ends later, the handlers last: the others refer to them.
   struct Replaced {
-    std::shared_ptr<Pelto::Platform::DebugHandler> handler;
-    std::unique_ptr<Implementation> implementation;
-    std::unique_ptr<Watcher> watcher;
+    std::vector<std::shared_ptr<Pelto::Platform::DebugHandler>> handlers;
+    std::vector<std::unique_ptr<Implementation>> implementations;
+    std::vector<std::unique_ptr<Watcher>> watchers;
   };
 
   // What depends on the records.
@@ -148,7 +153,8 @@ class ControlBase : public Mem::WriterSentry::Notifiee {
   void buildWriter();
   void drop(std::unique_ptr<Implementation> implementation);
   void drop(std::unique_ptr<Watcher> watcher);
-  void dropLater(Replaced replaced);
+  void endReplacedSoon();
+  void goOn();
 
   bool initialized_ = false;
   bool advertised_ = false;
@@ -157,8 +163,24 @@ class ControlBase : public Mem::WriterSentry::Notifiee {
   bool notifying_ = true;
   double yieldTime_ = 0.05;
   std::uint32_t sample_ = 8;
-  std::vector<Replaced> replaced_;
+  Replaced replaced_;
   std::unique_ptr<Pelto::Callback> emptying_;
+  unsigned tellings_ = 0;
+  bool isAwaited_ = false;  // the end of the last one
+};
+
+/// Exists while the owner may hear of something, and may do whatever it likes then. Until that is
+/// over nothing ends that may be calling, and the table looks for no writer.
+class ControlBase::Telling {
+ public:
+  explicit Telling(ControlBase& front) noexcept : front_(front) { ++front.tellings_; }
+  Telling(const Telling&) = delete;
+  ~Telling() {
+    if (--front_.tellings_ == 0 && front_.isAwaited_) front_.goOn();
+  }
+
+ private:
+  ControlBase& front_;
 };
 
 }  // namespace Klast

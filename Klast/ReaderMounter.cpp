@@ -39,7 +39,8 @@ ReaderMounter::ReaderMounter(ControlBase& klastMap)
       watch_(RootPath(klastMap.name()),
              guarded(*this, [this](const std::string& file,
                                    std::uint32_t events) { notify(file, events); })),
-      timer_(*Pelto::EventLoop::ofThread(), guarded(*this, [this] { timeout(); })) {
+      timer_(*Pelto::EventLoop::ofThread(), guarded(*this, [this] { timeout(); })),
+      goingOn_(*Pelto::EventLoop::ofThread(), guarded(*this, [this] { notify("goOn", 0); })) {
   if (!watch_.initialize())
     log(klastMap_, 1, "ReaderMounter",
         "ReaderMounter::ReaderMounter() failed to initialize watch, try to recompute path");
@@ -67,6 +68,7 @@ void ReaderMounter::handle(const std::string& eventName, std::uint32_t) {
   if (eventName != ownTimer) pause_ = {};
   log(klastMap_, 5, "notify", "ReaderMounter::notify() ", klastMap_.rootPath(),
       " eventName: ", eventName);
+  if (klastMap_.mustWait()) return;
   const bool isIdle = klastMap_.isAdvertised() && !klastMap_.isNotifying();
   if (isIdle && eventName != "corruption-detected")
     return log(klastMap_, 5, "notify",

@@ -25,6 +25,7 @@ class ReaderMounter final : public Mem::InotifyMgr::Watcher {
   std::uint32_t remountTimeouts() const override { return remountTimeouts_; }
   void retryLater() override { timer_.start(longestPause); }
   void retrySoon() override;
+  void goOn() override { goingOn_.schedule(); }
 
  private:
   static constexpr std::chrono::milliseconds shortestPause{10}, longestPause{60'000};
@@ -38,6 +39,7 @@ class ReaderMounter final : public Mem::InotifyMgr::Watcher {
   std::chrono::milliseconds pause_{0};  // before the next time that comes soon
   Mem::WatchDescriptor watch_;
   Pelto::Timer timer_;
+  Pelto::Callback goingOn_;
 };
 
 }  // namespace Klast

@@ -98,6 +98,7 @@ void ShadowFollower::detach() {
   syncer_.cancel();
   conquer_.detach();
   reader_.detach();
+  const ControlBase::Telling telling(front_);
   copy_.flush();
   log(2, "detach", "detached");
 }
@@ -117,10 +118,15 @@ void ShadowFollower::giveUp() noexcept try {
 }
 
 bool ShadowFollower::doSlot(std::uint32_t slot, const ConquerReader* queue, bool compares) {
+  const ControlBase::Telling telling(front_);
   struct Scope {
-    bool& isApplying;
-    ~Scope() { isApplying = false; }
-  } scope{isApplying_ = true};
+    ShadowFollower& shadow;
+    ~Scope() {
+      shadow.isApplying_ = false;
+      shadow.syncer_.goOn();
+    }
+  } scope{*this};
+  isApplying_ = true;
   return copy_.doSlot(slot, queue, compares);
 }
 

@@ -45,7 +45,7 @@ void Syncer::sync(std::uint32_t numSlots, bool resync) {
 
 void Syncer::cancel() noexcept {
   callback_.cancel();
-  isScanning_ = false;
+  isScanning_ = isAwaiting_ = false;
   currentSlot_ = 0;
 }
 
@@ -61,8 +61,9 @@ void Syncer::notifying(bool isOn) {
 /// Scans as many slots as the time allows. A callback may end the scan, or start it anew.
 void Syncer::doSync() try {
   constexpr char function[] = "doSync";
+  isAwaiting_ = !stop_ && shadow_.isApplying();
   if (stop_) return log(1, function, "notifications temporarily disabled");
-  if (shadow_.isApplying()) return callback_.schedule();
+  if (isAwaiting_) return;
   TimeSlice slice = shadow_.timeSlice();
   log(5, function, "Syncing, resync:", resync_, " asynchronous:", shadow_.isAsynchronous(),
       " sample:", shadow_.sample(), " yieldTime:", shadow_.yieldTime(),

@@ -24,6 +24,10 @@ class Syncer {
   void sync(std::uint32_t numSlots, bool resync);
   bool isDone() const noexcept { return !isScanning_; }
   void notifying(bool isOn);
+  /// No slot is at work any more.
+  void goOn() {
+    if (isAwaiting_) callback_.schedule();
+  }
   /// Gives up the scan.
   void cancel() noexcept;
 
@@ -41,6 +45,7 @@ class Syncer {
   bool isScanning_ = false;
   bool resync_ = false;
   bool stop_ = false;
+  bool isAwaiting_ = false;        // a slot that is at work, whose owner lets the event loop run
   std::uint32_t currentSlot_ = 0;  // so many are left
 };
 

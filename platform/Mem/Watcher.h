@@ -25,6 +25,8 @@ class Watcher {
   /// A writer has closed a connection without an answer. If it was about to end, the next one may be
   /// there already; if it refuses this reader, each time is later than the last one.
   virtual void retrySoon() {}
+  /// What it couldn't do when it was notified, it can do now.
+  virtual void goOn() {}
 
   /// Its owner has no use for it any more, but can't end it yet: it may be the one that calls.
   void end() noexcept { isOver_ = true; }

@@ -34,12 +34,18 @@ struct Front : Klast::KlastMap<RecordKey, Record> {
 class Table final : public Front {
  public:
   explicit Table(const MapDescriptor& options) {
+    entityNotify_.collectionFn = [this] {
+      ++collections;
+      heard = contents();
+    };
     entityNotify_.valueFn = [this](const Record& record) { hear(record.key, record.value); };
     entityNotify_.keyFn = [this](RecordKey key) { hear(key, safeLookup(key)); };
     entityNotify_.keyDelFn = [this](RecordKey key) {
       ++calls;
       called.insert(key.number);
-      EXPECT_EQ(heard.erase(key.number), 1) << key;
+      // The records of a key shadow's first copy may have gone before the owner read it.
+      const bool mayBeNew = collections > 0 && mode() == KlastType::keyshadow;
+      EXPECT_TRUE(heard.erase(key.number) || mayBeNew) << key;
       if (during) during();
     };
     init(options);
@@ -65,6 +71,7 @@ class Table final : public Front {
   }
 
   Contents heard;  // what the callbacks say
+  int collections = 0;
   int calls = 0;
   std::set<std::uint32_t> called;  // for these keys
   std::function<void()> during;    // each callback
@@ -175,6 +182,43 @@ TEST_P(Shadows, CanBeLeftFromWithinACallback) {
   }
 }
 
+// An owner who waits for something lets the event loop run while it hears of a change. Meanwhile
+// the writer goes on or starts again, and the owner may leave the table and come back.
+TEST_P(Shadows, LetTheirOwnersRunTheEventLoop) {
+  const unsigned seed = std::random_device()();
+  SCOPED_TRACE("seed " + std::to_string(seed));
+  std::mt19937 random(seed);
+  const MapDescriptor options{.mode = GetParam(), .localMem = false};
+  auto writer = std::make_unique<Table>(writing());
+  Table shadow(options);
+  const auto change = [&] {
+    const std::uint32_t key = random() % 20;
+    random() % 3 ? writer->write(key, random() % 1000) : writer->remove(key);
+  };
+  int depth = 0;
+  const auto wait = [&] {
+    if (depth == 3 || random() % 3) return;
+    ++depth;
+    const unsigned event = random() % 16;
+    if (event == 0) writer->cleanupAndDetach();
+    if (event < 3) writer = nullptr, writer = std::make_unique<Table>(writing());
+    if (event == 3) shadow.notifying(false), shadow.notifying(true);
+    if (event == 4) shadow.controlDetach(), loop.dispatch(), shadow.init(options);
+    change();
+    random() % 4 ? loop.dispatch() : settle();
+    --depth;
+  };
+  for (int round = 0; round < 500; ++round) {
+    shadow.during = wait;
+    for (unsigned steps = random() % 30; steps > 0; --steps) change();
+    for (unsigned turns = random() % 30; turns > 0; --turns) loop.dispatch();
+    shadow.during = nullptr;
+    settle();
+    ASSERT_EQ(shadow.contents(), writer->contents()) << "in round " << round;
+    ASSERT_EQ(shadow.heard, writer->contents()) << "in round " << round;
+  }
+}
+
 // Each look at the clock may end a slice.
 struct RestlessClock {
   RestlessClock() {
@@ -218,6 +262,60 @@ TEST_P(Shadows, OutliveTheirWriters) {
     ASSERT_EQ(shadow.heard, writer->contents()) << "in round " << round << ", event " << event;
     ASSERT_LT(clock.now - start, std::chrono::seconds(2));
   }
+}
+
+// The owner hears nothing of the first copy, while the writer goes on. When it is complete, the
+// owner reads it, and from then on hears of each change.
+TEST_P(Shadows, TakeTheirFirstCopyInSlices) {
+  const unsigned seed = std::random_device()();
+  SCOPED_TRACE("seed " + std::to_string(seed));
+  std::mt19937 random(seed);
+  const RestlessClock clock;
+  for (const unsigned removals : {1, 9}) {  // of ten changes: the table grows, or shrinks
+    Table writer(writing());
+    for (std::uint32_t i = 0; i < 1000; ++i) writer.write(i, i);
+    Table shadow({.mode = GetParam(), .localMem = false, .asynchronous = true});
+    EXPECT_EQ(shadow.members(), 0);
+    while (shadow.collections == 0) {
+      ASSERT_EQ(shadow.calls, 0);
+      for (int steps = 0; steps < 20; ++steps) {
+        const std::uint32_t key = random() % 2000;
+        random() % 10 < removals ? writer.remove(key) : writer.write(key, random() % 1000);
+      }
+      loop.dispatch();
+    }
+    EXPECT_GT(shadow.readerCounters().syncYields, 10);
+    settle();
+    EXPECT_GT(shadow.calls, 0);
+    EXPECT_EQ(shadow.collections, 1);
+    EXPECT_EQ(shadow.heard, writer.contents());
+    writer.cleanupAndDetach();
+  }
+}
+
+// A shadow that may have missed changes compares all records. It tells the owner of those that have
+// changed; one that has nothing but the keys, of all.
+TEST_P(Shadows, TellWhatTheyHaveMissed) {
+  const RestlessClock clock;
+  auto writer = std::make_unique<Table>(writing());
+  for (std::uint32_t i = 0; i < 1000; ++i) writer->write(i, i);
+  Table shadow({.mode = GetParam(), .localMem = false});
+  settle();
+  shadow.called.clear();
+  writer = nullptr;
+  writer = std::make_unique<Table>(writing());
+  writer->write(3, 33);
+  writer->remove(4);
+  while (shadow.readerCounters().syncYields == 0) loop.dispatch();
+  writer->write(5, 55);
+  writer->write(1000, 1);
+  settle();
+  EXPECT_EQ(shadow.readerCounters().resyncs, 1);
+  EXPECT_EQ(shadow.heard, writer->contents());
+  if (GetParam() == KlastType::shadow)
+    EXPECT_THAT(shadow.called, testing::ElementsAre(3, 4, 5, 1000));
+  else
+    EXPECT_EQ(shadow.called.size(), 1001);
 }
 
 // There is no room for the changes that a shadow hasn't read yet. It gets them all the same, and
