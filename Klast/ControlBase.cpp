@@ -56,17 +56,18 @@ void ControlBase::init(const MapDescriptor& descriptor) {
   drop(std::move(impl_));
   descriptor_ = descriptor;
   traceHandleIs(Util::traceHandleName(name_, "Klast"));
+  initialized_ = true;  // first: the owner may leave the table when it hears of it
   try {
     descriptor.localMem || mode() == KlastType::writer ? buildWriter() : buildReader();
   } catch (...) {
     drop(std::move(watcher_));
     drop(std::move(impl_));
     impl_ = newPlaceholder(nullptr);
+    initialized_ = false;
     throw;
   }
   impl_->sampleIs(sample_);
-  initialized_ = true;
-  if (mode() == KlastType::writer) collectionReadyIs(true);
+  if (descriptor.mode == KlastType::writer) collectionReadyIs(true);
 }
 
 void ControlBase::requireSame(const MapDescriptor& descriptor) const {

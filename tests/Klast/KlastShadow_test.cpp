@@ -178,6 +178,11 @@ TEST_P(Shadows, CanBeLeftFromWithinACallback) {
     EXPECT_EQ(shadow.mountStatus(), 0);
     EXPECT_EQ(shadow.heard, Contents());
     EXPECT_EQ(shadow.contents(), Contents());
+    shadow.init({.mode = GetParam(), .localMem = false});  // hears of a record, and leaves
+    EXPECT_FALSE(shadow.initialized());
+    shadow.during = nullptr;
+    shadow.init({.mode = GetParam(), .localMem = false});
+    EXPECT_EQ(shadow.contents(), writer.contents());
     for (std::uint32_t i = 0; i < 5; ++i) writer.write(i, i);
   }
 }
