@@ -135,6 +135,7 @@ TEST_P(Shadows, HearOfAllThatChanges) {
   Mem::Local::alwaysMovesIs(true);
   Table writer(writing());
   Table shadow({.mode = GetParam(), .localMem = false});
+  settle();  // else the writer may go far ahead before it knows the shadow
   for (int round = 0; round < 300; ++round) {
     const unsigned removals = round / 10 % 2 ? 9 : 1;  // of ten changes
     std::set<std::uint32_t> touched;
