@@ -84,7 +84,7 @@ void MountedRoots::Owner::createOrRefuse(std::uint32_t number, Mounted& root,
                                          NboAttrLog::In& in) try {
   create(root, in);
 } catch (const std::exception& error) {
-  announcementIsPassedOver();
+  recordIsPassedOver();
   sendAbsent(number, error.what());
   throw;
 }

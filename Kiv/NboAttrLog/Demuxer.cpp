@@ -192,7 +192,7 @@ void Demuxer::resolveArrived() {
 // One side changes what the other has just let go: that is everyday business.
 void Demuxer::refuseUnknown(const MsgHeader& header) {
   const bool isOwn = header.entity % 2 == static_cast<EntityId>(side_);
-  if (header.entity <= (isOwn ? newestId_ : newestOfPeer_)) return announcementIsPassedOver();
+  if (header.entity <= (isOwn ? newestId_ : newestOfPeer_)) return recordIsPassedOver();
   throwRangeException(format("there is no entity %s for a record of attribute %s",
                              valueToStrep(header.entity), valueToStrep(header.attribute)));
 }

@@ -44,9 +44,9 @@ class Demuxer : private Connection::User {
   /// Gives an entity the identifier under which the peer has announced it.
   void entityIdIs(Entity& entity, EntityId id, Rights rights);
   void adapterDel(StreamAdapter& adapter);
-  /// What was passed over may have announced entities. What the peer sends about those isn't
-  /// reported.
-  void announcementIsPassedOver() noexcept { newestOfPeer_ = MsgHeader::greatestEntity; }
+  /// A record that is passed over may announce an entity, with the peer's next identifier. What
+  /// comes about that is passed over too.
+  void recordIsPassedOver() noexcept { newestOfPeer_ += 2; }
 
   /// Whether a change may be written at once: only if it doesn't overtake another one. What the
   /// peer gets whole keeps half of the buffer.
@@ -119,7 +119,7 @@ class Demuxer : private Connection::User {
 
   const Side side_;
   EntityId newestId_;
-  EntityId newestOfPeer_ = 0;
+  EntityId newestOfPeer_ = createdEntity;  // or greater
   bool isCutOff_ = false;
   std::unordered_map<EntityId, Ptr<StreamAdapter>> adapters_;
   mutable StreamAdapter* latest_ = nullptr;  // that was looked up: often it is the next one too

@@ -122,10 +122,8 @@ void FlowIn::applyRecord(Place place, In& in, std::uint32_t bytesFromId) {
   AnyValue key(hasKey ? row.access->key : nullptr, in);
   if (row.isText && !isDeleted) return applyText(at, key.address(), in);
   if (isOvertaken(at, row.isCollection ? key.address() : nullptr) &&
-      !(row.isCollection && isDeleted)) {
-    if (row.isChild) adapter_.demuxer().announcementIsPassedOver();
-    return;
-  }
+      !(row.isCollection && isDeleted))
+    return adapter_.demuxer().recordIsPassedOver();
   if (isDeleted) {
     requireEnd(in);
     applyDeletion(at, key.address());
