@@ -15,7 +15,7 @@ namespace Mem {
 // exist are simply asked for again; if the table's directory has got another number, it is a new
 // one, whose files may be older than the watch.
 
-constexpr std::uint32_t awaited = IN_CREATE | IN_DELETE | IN_MOVED_TO;
+constexpr std::uint32_t awaited = IN_CREATE | IN_DELETE | IN_MOVED_TO | IN_ATTRIB;
 
 /// What all watches of an event loop share: a process may have few of these.
 class Inotify : public std::enable_shared_from_this<Inotify> {
@@ -102,9 +102,8 @@ bool WatchDescriptor::arm() {
   const std::vector<int> old = std::exchange(watches_, {});
   bool isRefused = false;
   for (const std::string& folder : folders_) {
-    const bool isTop = watches_.empty(), isTable = watches_.size() == folders_.size() - 1;
-    const int watch =
-        inotify_->watch(folder, awaited | (isTable ? 0 : IN_ATTRIB) | (isTop ? 0 : IN_DONT_FOLLOW));
+    const bool isTop = watches_.empty();
+    const int watch = inotify_->watch(folder, awaited | (isTop ? 0 : IN_DONT_FOLLOW));
     if (watch < 0) {
       isRefused = isTop || errno != ENOENT;
       break;
@@ -127,7 +126,7 @@ void WatchDescriptor::handle(int watch, const std::string& file, std::uint32_t e
   const auto folder = static_cast<std::size_t>(std::ranges::find(old, watch) - old.begin());
   if (!isLost && folder == old.size()) return;
   if (!isLost && folder == folders_.size() - 1 && !(events & IN_IGNORED)) {
-    const bool isMarker = file == "corruption-detected" && !(events & IN_DELETE);
+    const bool isMarker = file == "corruption-detected" && events & (IN_CREATE | IN_MOVED_TO);
     if (file == "fenix" || isMarker) (*handler)(file, events);
     return;
   }

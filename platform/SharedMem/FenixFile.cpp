@@ -1,6 +1,7 @@
 #include "SharedMem/FenixFile.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 
 #include <cerrno>
 #include <cstdio>
@@ -27,9 +28,13 @@ void FenixFile::write(const Mem::RootPath& path, FenixId id) {
   const Mem::Descriptor file = path.openFile(temporary, O_WRONLY | O_CREAT | O_EXCL);
   const bool isWritten = file && ::write(file.get(), &id, sizeof id) == sizeof id &&
                          ::renameat(folder.get(), temporary, folder.get(), "fenix") == 0;
-  if (!isWritten)
-    throw Pelto::InvalidInitializeException("can't write " + path.prefix() +
-                                            "/fenix: " + std::strerror(errno));
+  if (isWritten) return;
+  const int error = errno;
+  path.removeFile(temporary);
+  // A full file system has no room for a new file. The old one will do if only its time changes.
+  if (read(path) == id && ::utimensat(folder.get(), "fenix", nullptr, 0) == 0) return;
+  throw Pelto::InvalidInitializeException("can't write " + path.prefix() +
+                                          "/fenix: " + std::strerror(error));
 }
 
 }  // namespace SharedMem

@@ -176,6 +176,13 @@ TEST_F(Kicks, watchTheFilesOfATable) {
     path.removeFile("corruption-detected");
     settle(loop);
     EXPECT_THAT(files, ElementsAre());
+    {
+      const FileSizeLimit full(0);
+      SharedMem::FenixFile::write(path, 5);
+      EXPECT_THROW(SharedMem::FenixFile::write(path, 6), Pelto::InvalidInitializeException);
+    }
+    settle(loop);
+    EXPECT_THAT(files, ElementsAre("fenix"));
     std::filesystem::remove_all(folder.base() + "/klast");
     settle(loop);
   }
