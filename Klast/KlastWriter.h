@@ -245,7 +245,7 @@ V* KlastWriter<K, V>::write(const V& value, bool overwrite) {
     link(place, index);
   }
   queue_.notify(index);
-  if (!place.isFound()) map_.adaptBuckets();
+  if (!place.isFound()) map_.hasGrown();
   return &slot.value;
 }
 
@@ -286,7 +286,7 @@ bool KlastWriter<K, V>::remove(const K& key, V& removed) {
   ++counters_.removes;
   queue_.notify(place.slot);
   shrink();
-  map_.adaptBuckets();
+  map_.hasShrunk();
   return true;
 }
 
@@ -343,7 +343,7 @@ void KlastWriter<K, V>::directCommit() {
   else
     rewrite(slots_.template at<V>(index), slots_.template lookaside<V>().value);
   queue_.notify(index);
-  if (isNew) map_.adaptBuckets();
+  if (isNew) map_.hasGrown();
 }
 
 template <class K, class V>

@@ -44,12 +44,14 @@ class WriterHashMap {
   /// The first one behind a key, which may be gone.
   bool next(const K& key, V& value, IterHint& hint) const;
 
-  /// Keeps the runs of the buckets short, whatever the number of records.
-  void adaptBuckets() {
-    const std::uint32_t records = slots_.header()->occupiedSlots, buckets = buckets_.numBuckets();
-    if (records > buckets) [[unlikely]]
+  // These keep the runs of the buckets short, whatever the number of records.
+  /// After a new record. Throws Pelto::MemoryResourceException without room for more buckets.
+  void hasGrown() {
+    if (slots_.header()->occupiedSlots > buckets_.numBuckets()) [[unlikely]]
       growBuckets();
-    else if (records < buckets / 4) [[unlikely]]
+  }
+  void hasShrunk() {
+    if (slots_.header()->occupiedSlots < buckets_.numBuckets() / 4) [[unlikely]]
       shrinkBuckets();
   }
 

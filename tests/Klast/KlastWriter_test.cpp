@@ -195,6 +195,29 @@ TEST_F(SharedWriter, findsDamage) {
   }
 }
 
+// What there is stays usable, also for the next writer.
+TEST_F(SharedWriter, doesWithoutRoom) {
+  const MapDescriptor options{.maxSize = 1000, .shrinkSlots = false};
+  std::unique_ptr<Writer> writer = start(options);
+  for (std::uint32_t i = 0; i < 300; ++i) writer->write(Record(RecordKey{i}, i), true);
+  Record removed;
+  for (std::uint32_t i = 0; i < 200; ++i) writer->remove(RecordKey{i}, removed);
+  const FileSizeLimit full(0);
+  int failures = 0;
+  for (std::uint32_t i = 0; i < 200; ++i) try {
+      writer->write(Record(RecordKey{i}, i), true);
+    } catch (const Pelto::MemoryResourceException&) {
+      ++failures;  // there is no room for more buckets
+    }
+  EXPECT_GT(failures, 1);
+  EXPECT_TRUE(writer->remove(RecordKey{1}, removed));
+  const auto before = contents(*writer);
+  EXPECT_EQ(before.size(), 299u);
+  writer.reset();
+  writer = start(options);
+  EXPECT_EQ(contents(*writer), before);
+}
+
 // A name can't be written over: what is there belongs to somebody.
 TEST_F(SharedWriter, isTheOnlyOne) {
   std::unique_ptr<Writer> first = start();
