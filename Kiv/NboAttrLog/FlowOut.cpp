@@ -79,11 +79,17 @@ void FlowOut::unmark(std::size_t row, const std::string& key) {
   if (marked->second.marks.empty()) marks_.erase(marked);
 }
 
+bool FlowOut::isMarked(std::size_t row, const std::string& key) const {
+  const auto marked = marks_.find(row);
+  return marked != marks_.end() && marked->second.marks.contains(key);
+}
+
+// What changes while the peer is asked is listed after that. Only a text may be on its way already.
 void FlowOut::mark(std::size_t row, std::string key) {
-  if (isAsked(row)) return;
+  if (isAsked(row) && !isMarked(row, key)) return;
   const Row& its = adapter_.rowAt(row);
   if (const Mark& mark = markOf(row, std::move(key)); mark.text) mark.text->isOutdated = true;
-  if (!its.isCollection || !adapter_.demuxer().isOwner()) return;
+  if (isAsked(row) || !its.isCollection || !adapter_.demuxer().isOwner()) return;
   const Marked& marked = marks_[row];
   const std::size_t entries = its.access->collection->count(adapter_.entity());
   if (marked.marks.size() > entries + marked.kept + mostMarks) listInstead(row);

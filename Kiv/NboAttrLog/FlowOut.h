@@ -54,6 +54,7 @@ class FlowOut {
     std::size_t kept = 0;  // when the others were last dropped
   };
 
+  bool isMarked(std::size_t row, const std::string& key) const;
   Mark& markOf(std::size_t row, std::string key);
   void putInOrder(std::size_t row);
   void listInstead(std::size_t row);

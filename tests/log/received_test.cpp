@@ -110,6 +110,17 @@ TEST_F(Received, aRecordOfAnUnknownEntityIsPassedOver) {
   EXPECT_EQ(host->changes(), 2u);
 }
 
+// So are those of what it holds, and of a child that this end has replaced by its own meanwhile.
+TEST(ReceivedChild, isPassedOverIfItIsOld) {
+  Mounting mounting(createHost, 2, writable);
+  const Ptr<Card> newer = mounting.host->cardIs(IntfId("Ethernet1"), "new");
+  mounting.record(card, [](auto& to) { to << IntfId("Ethernet1") << "old" << EntityId{4}; });
+  mounting.record(4, itsLog, [](auto& to) { to << "x" << EntityId{6}; });
+  mounting.record(6, 258, [](auto& to) { to << 1u << "line"; });
+  EXPECT_EQ(mounting.host->card(IntfId("Ethernet1")), newer);
+  EXPECT_EQ(mounting.reports.text, "");
+}
+
 TEST_F(Received, resynchronisationDeletesWhatIsntSentAgain) {
   using Kiv::NboAttrLog::Transaction;
   const auto entry = [&](std::uint16_t vlan) {

@@ -132,6 +132,28 @@ TEST_F(Roots, getTheLatestTextThoughAnotherIsOnItsWay) {
   EXPECT_EQ(as<Host>(root)->title(), host->title());
 }
 
+// A text changes while it is on its way and the peer is asked for its collection: at some moment
+// after so many other changes.
+TEST_F(Roots, getTheLatestTextOfACollectionThatIsListedAgain) {
+  offered.reset();
+  offered = std::make_unique<OfferedRoots>(loop, path, 1);
+  offered->rootIs("host", host, writable);
+  const auto& root = mounted.mount("host", writable);
+  ASSERT_TRUE(becomes(loop, [&] { return root.state == State::inStep; }));
+  for (int turns = 0; turns < 20; ++turns) {
+    host->log()->lineIs(1, Kiv::String(std::string(2000, 'a')));
+    loop.dispatch();
+    for (unsigned line = 2; line < 50; ++line) {
+      host->log()->lineIs(line, "x");
+      host->log()->lineDel(line);
+    }
+    for (int turn = 0; turn < turns; ++turn) loop.dispatch();
+    host->log()->lineDel(1);
+    settle(loop);
+    EXPECT_EQ(dump(*root.entity), dump(*host)) << turns;
+  }
+}
+
 TEST_F(Roots, areReplacedIfTheOwnerHasOthers) {
   offered->rootIs("host", host);
   const auto& root = mounted.mount("host", readOnly);
