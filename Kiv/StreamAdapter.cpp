@@ -166,6 +166,16 @@ void StreamAdapter::writeReference(std::size_t place, const void* key, const Ent
                [&](NboAttrLog::OutHandle out) { out << *id; });
 }
 
+void StreamAdapter::writeAwaited(std::size_t place) {
+  if (!flowIn_) return;
+  const Row& row = rowAt(place);
+  flowIn_->forEachUnresolved(place, [&](const std::string& kept) {
+    row.withKey(kept, [&](const void* key) {
+      writeEntry(row, key, false, [](NboAttrLog::OutHandle out) { out << NboAttrLog::isAwaited; });
+    });
+  });
+}
+
 // One that the peer may yet announce itself is left to it: else each end would give it an
 // identifier.
 StreamAdapter* StreamAdapter::announce(const Entity& child) {

@@ -38,6 +38,8 @@ constexpr std::uint32_t furtherPiece = 1u << 31;
 /// In a reference that the receiver may change: alone, that its entity may come later; with an
 /// identifier, that it has come. Only an entry that still waits takes that.
 constexpr EntityId comesLater = EntityId{1} << 63;
+/// In the list of a collection, an entry of the receiver that waits at the sender: it stays.
+constexpr EntityId isAwaited = comesLater | 1;
 
 }  // namespace NboAttrLog
 
@@ -89,6 +91,8 @@ class StreamAdapter final : public Tracked<StreamAdapter, PtrInterface>,
   /// that the peer doesn't know yet is streamed whole.
   void write(std::size_t row, const void* key, const std::shared_ptr<void>& untilSent = {});
   void writeTransaction(std::size_t row, NboAttrLog::Transaction type);
+  /// Writes which references of the peer wait here: a list doesn't have them.
+  void writeAwaited(std::size_t row);
   /// The peer has answered the question that precedes a collection.
   void isAnswered(std::size_t row);
   /// The adapter of an entity that this one's holds, after telling the peer of it. Null if it isn't

@@ -190,7 +190,8 @@ void FlowIn::applyReference(std::size_t row, void* key, In& in) {
   const EntityId sent = in.nextU64();
   requireEnd(in);
   const EntityId id = sent & ~comesLater;
-  if (id && id != sent && !unresolved_.contains(entryOf(row, key))) return;
+  if (sent == isAwaited || (id && id != sent && !unresolved_.contains(entryOf(row, key))))
+    return unmark(row, key);
   const StreamAdapter* referred = id ? adapter_.demuxer().adapterOf(id) : nullptr;
   Entity* entity = referred ? entityOf(*referred, rowAt(row)) : nullptr;
   forget(row, key);

@@ -37,6 +37,13 @@ class FlowIn {
   void sendNewer();
   /// The peer has announced an entity for which the reference at `entry` waited.
   void entityArrived(EntityId id, const Entry& entry);
+  /// Calls `use` with the key of each reference that waits.
+  template <class Use>
+  void forEachUnresolved(std::size_t row, const Use& use) const {
+    for (auto each = unresolved_.lower_bound({row, {}});
+         each != unresolved_.end() && each->first.first == row; ++each)
+      use(each->first.second);
+  }
   /// No reference of the attribute, or of any, waits any more.
   void waitNoMore(std::size_t firstRow, std::size_t endRow);
 

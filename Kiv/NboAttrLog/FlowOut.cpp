@@ -162,7 +162,7 @@ void FlowOut::sendPiece(Mark& mark, const void* key) {
 void FlowOut::write(std::size_t row, const void* key, const std::shared_ptr<void>& untilSent) try {
   adapter_.write(row, key, untilSent);
 } catch (const RangeException& error) {
-  Demuxer::report(0, adapter_.demuxer().connection().peerName(), "can't be sent", error.what());
+  adapter_.demuxer().report("can't be sent", error.what());
 }
 
 void FlowOut::listAgain() {
@@ -209,7 +209,10 @@ bool FlowOut::listRow() {
     its.withKey(*bookmark, [&](const void* key) { entry = entries.from(owner, key); });
   } else {
     adapter_.writeTransaction(row_, Transaction::begin);
-    if (its.isReference) adapter_.demuxer().references().forget(adapter_, row_);
+    if (its.isReference) {
+      adapter_.demuxer().references().forget(adapter_, row_);
+      adapter_.writeAwaited(row_);
+    }
     entry = entries.from(owner, nullptr);
   }
   for (; entry; entry = entries.behind(owner, entries.keyOf(entry))) {

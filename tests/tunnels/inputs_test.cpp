@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <array>
 #include <map>
-#include <set>
+#include <span>
 #include <tuple>
 
 #include "../log/randomTree.h"
@@ -13,19 +13,20 @@ namespace {
 using Kiv::Ptr;
 using Kiv::String;
 using Input = Vxlan::VniSviConfigInput;
-using Entries = Input::EntriesOfVniInput;
 using Table = Vxlan::VniSviConfig;
 
 enum End { owner, peer };
 
-/// Changes an input at one end, and expects that its entries there change in no other way.
+/// Changes entries of an input that only its end may change. Nothing else does, but the peer's may
+/// be null for a while: the owner can't list those whose table has left the trees.
 struct Writer : Input::Notifiee {
   using Notifiee::onVniInput;
   void onVniInput(String key) override {
-    if (isWriting)
-      written.insert(key);
-    else
-      EXPECT_FALSE(written.contains(key)) << key << " was changed from elsewhere";
+    const Table* const table = notifier()->vniInput(key).get();
+    if (isWriting) written[key] = table;
+    const bool isForAWhile = !table && owners && owners->vniInput(key);
+    EXPECT_TRUE(isForAWhile || !written.contains(key) || table == written[key])
+        << key << " was changed from the other end";
   }
   void write(const String& key, const Ptr<const Table>& table) {
     isWriting = true;
@@ -33,25 +34,26 @@ struct Writer : Input::Notifiee {
     isWriting = false;
   }
 
-  std::set<String> written;
+  Ptr<const Input> owners;  // at the peer
+  std::map<String, const Table*> written;
   bool isWriting = false;
 };
 
-/// A table, or an input with its writers.
+/// A table or an input.
 struct Tree {
-  const Kiv::Entity* at(End end) const {
-    return end == owner ? owners.get() : mounted ? mounted->entity.get() : nullptr;
+  const Table* tableAt(End end) const {
+    const Kiv::Entity* const peers = mounted ? mounted->entity.get() : nullptr;
+    return dynamic_cast<const Table*>(end == owner ? owners.get() : peers);
   }
-  const Table* tableAt(End end) const { return dynamic_cast<const Table*>(at(end)); }
 
   String name;
   Ptr<Kiv::Entity> owners;
   bool isOffered = false;
   const MountedRoots::Root* mounted = nullptr;
-  std::array<Ptr<Writer>, 2> writers;
+  std::array<Ptr<Writer>, 2> writers;  // of an input
 };
 
-/// Inputs refer to tables, and any of these trees may come and go.
+/// Tables, and inputs that refer to them: each of these trees comes and goes.
 class Trees {
  public:
   Trees(std::mt19937& random, std::size_t bufferSize, MountedRoots::Access access)
@@ -60,38 +62,25 @@ class Trees {
         offered_(loop_, bufferSize),
         relay_(loop_, offered_, 1 + below(5000)),
         mounted_(loop_, relay_.path(), bufferSize) {
-    for (Tree& tree : all_) tree.name = "tree" + Kiv::valueToStrep(unsigned(&tree - all_.data()));
-    for (unsigned each = 0; each < tables; ++each) replace(all_[each]);
-    for (unsigned each = tables; each < all_.size(); ++each) {
-      all_[each].owners = Kiv::allocate<Input>(Kiv::Name("input"));
-      all_[each].writers[owner] = observe<Writer>(all_[each].owners);
+    for (Tree& input : inputs_) {
+      input.owners = Kiv::allocate<Input>(Kiv::Name("input"));
+      input.writers[owner] = observe<Writer>(input.owners);
+    }
+    for (Tree& table : tables_) replace(table);
+    for (Tree& tree : all_) {
+      tree.name = "tree" + Kiv::valueToStrep(unsigned(&tree - all_.data()));
+      if (below(2)) mount(tree);
     }
   }
 
+  /// Changes anything at both ends, and lets some of it travel.
   void change() {
-    Tree& table = all_[below(tables)];
-    Tree& input = all_[tables + below(unsigned(all_.size()) - tables)];
-    Tree& any = below(2) ? table : input;
-    const unsigned step = below(100);
-    if (step < 40)
-      write(input, owner);
-    else if (step < 80)
-      write(input, peer);
-    else if (step < 82)
-      mount(any);
-    else if (step < 90)
-      offer(any);
-    else if (step < 95)
-      withdraw(any);
-    else if (step < 97)
-      replace(table);
-    else
-      fill(table);
-  }
-  void pass() {
+    for (unsigned count = below(4); count > 0; --count) changeTrees();
+    for (unsigned count = below(100); count > 0; --count)
+      write(any(inputs_), access_ == writable && below(2) ? peer : owner);
     for (unsigned turns = below(30); turns > 0; --turns) loop_.dispatch();
     if (below(30) == 0) relay_.cut();
-    if (below(5) == 0) relay_.isStoppedIs(below(2));
+    if (below(8) == 0) relay_.isStoppedIs(below(2));
   }
 
   void expectTheSame() {
@@ -100,85 +89,105 @@ class Trees {
       offer(tree);
       mount(tree);
     }
+    settle(loop_);  // the peer may yet hear that it was cut off
     ASSERT_TRUE(becomes(loop_, [&] {
       return std::ranges::all_of(all_, [](auto& e) { return e.mounted->state == State::inStep; });
     }));
     settle(loop_);
-    for (const Tree& tree : all_) {
-      if (tree.tableAt(owner))
-        EXPECT_EQ(dump(*tree.at(peer)), dump(*tree.at(owner)));
-      else
-        EXPECT_EQ(referred(tree, peer), referred(tree, owner));
+    for (const Tree& table : tables_)
+      EXPECT_EQ(dump(*table.tableAt(peer)), dump(*table.tableAt(owner)));
+    for (const Tree& input : inputs_) {
+      EXPECT_EQ(entriesAt(peer, input), entriesAt(owner, input));
+      for (const End end : {owner, peer})
+        for (const auto& [key, table] : input.writers[end]->written)
+          EXPECT_TRUE(!isAmongTables(end, table) ||
+                      input.writers[end]->notifier()->vniInput(key) == table)
+              << key << " has lost its table";
     }
   }
 
  private:
-  static constexpr unsigned tables = 4;
-
   unsigned below(unsigned limit) { return random_() % limit; }
+  Tree& any(std::span<Tree> trees) { return trees[below(unsigned(trees.size()))]; }
 
-  void write(Tree& input, End end) {
-    if (!input.writers[end] || (end == peer && access_ == readOnly)) return;
-    const String key = String(end == owner ? "o" : "p") + Kiv::valueToStrep(below(1 + below(30)));
-    const unsigned number = below(tables + 2);
-    Ptr<const Table> table;  // or null
-    if (number < tables) table = all_[number].tableAt(end);
-    if (number == tables) table = Vxlan::vniSviConfigFactory(Kiv::Name("not offered"));
-    input.writers[end]->write(key, table);
-    if (end == peer && input.mounted->state == State::absent) input.writers[peer]->written.clear();
+  void changeTrees() {
+    switch (below(8)) {
+      case 0:
+        return mount(any(all_));
+      case 1:
+        return withdraw(any(all_));
+      case 2:
+        return replace(any(tables_));
+      case 3:
+        return fill(any(tables_));
+      default:
+        return offer(any(all_));
+    }
   }
-
+  // What the peer has written gives way to the owner's state when an input comes anew. So it then
+  // has a new writer, which expects nothing of that.
+  void mount(Tree& tree) {
+    if (tree.mounted) return;
+    tree.mounted = &mounted_.mount(tree.name, access_, [&](const MountedRoots::Root& root) {
+      if (!tree.writers[owner] || root.state == State::inStep) return;
+      tree.writers[peer] = observe<Writer>(root.entity);
+      tree.writers[peer]->owners = dynamic_cast<const Input*>(tree.owners.get());
+    });
+  }
   void offer(Tree& tree) {
     if (!std::exchange(tree.isOffered, true)) offered_.rootIs(tree.name, tree.owners, access_);
   }
   void withdraw(Tree& tree) {
     if (std::exchange(tree.isOffered, false)) offered_.rootDel(tree.name);
   }
-  void mount(Tree& tree) {
-    if (tree.mounted) return;
-    tree.mounted = &mounted_.mount(tree.name, access_, [&](const MountedRoots::Root& root) {
-      Ptr<Writer>& writer = tree.writers[peer];
-      if (!tree.writers[owner]) return;
-      if (!writer) writer = observe<Writer>(root.entity);
-      if (root.state == State::absent) writer->written.clear();
-    });
-  }
-
-  // A writable input may go on to refer to what has left the trees.
+  // By another one of another name: one of the same name would be the same to the peer.
   void replace(Tree& table) {
-    if (table.isOffered) return;
-    for (const Tree& input : all_)
-      if (const auto& writer = input.writers[owner]; writer && access_ == writable)
-        for (Entries::IteratorConst each(&writer->notifier()->vniInput()); each; ++each)
-          if (each->value.get() == table.tableAt(owner)) return;
-    table.owners = Vxlan::vniSviConfigFactory(Kiv::Name(below(2) ? "x" : "y"));
+    if (table.isOffered || (table.owners && below(8))) return;
+    table.owners = Vxlan::vniSviConfigFactory(Kiv::Name(Kiv::valueToStrep(++replaced_)));
   }
-  void fill(Tree& table) {
+  // Keeps the connection busy.
+  void fill(const Tree& table) {
     const String text(std::string(below(3000), 'x'));
     dynamic_cast<Table&>(*table.owners).vniSviInfoIs({text, {}, 1 + below(3)});
   }
 
-  /// The trees that an end of an input refers to.
-  std::map<String, String> referred(const Tree& input, End end) const {
-    std::map<String, String> names;
-    const Entries& entries = input.writers[end]->notifier()->vniInput();
-    for (Entries::IteratorConst each(&entries); each; ++each) {
-      const auto tree = std::ranges::find(all_, each->value.get(),
-                                          [&](const Tree& it) { return it.tableAt(end); });
-      if (tree != all_.end())
-        names[each->mapKey()] = tree->name;
-      else if (end == peer && access_ == readOnly)
-        names[each->mapKey()] = "none of the trees";
+  void write(const Tree& input, End end) {
+    if (!input.writers[end]) return;
+    const String key = (end == owner ? "o" : "p") + Kiv::valueToStrep(below(1 + below(100)));
+    Ptr<const Table> table;
+    if (below(2)) table = any(tables_).tableAt(end);
+    if (below(10) == 0) table = Vxlan::vniSviConfigFactory(Kiv::Name("not offered"));
+    input.writers[end]->write(key, table);
+  }
+
+  bool isAmongTables(End end, const Table* table) const {
+    const auto isIts = [&](const Tree& tree) { return table && tree.tableAt(end) == table; };
+    return std::ranges::any_of(tables_, isIts);
+  }
+
+  /// A line for each entry that refers to one of the tables. A peer that only reads has no others.
+  std::string entriesAt(End end, const Tree& input) const {
+    std::string lines;
+    const Input::EntriesOfVniInput& entries = input.writers[end]->notifier()->vniInput();
+    for (Input::EntriesOfVniInput::IteratorConst each(&entries); each; ++each) {
+      const auto isIts = [&](const Tree& table) { return table.tableAt(end) == each->value; };
+      const auto table = std::ranges::find_if(tables_, isIts);
+      const bool isOther = table == tables_.end();
+      if (isOther && (end == owner || access_ == writable)) continue;
+      lines += ("\n" + each->mapKey() + " " + (isOther ? "another" : table->name)).characters();
     }
-    return names;
+    return lines;
   }
 
   std::mt19937& random_;
   const MountedRoots::Access access_;
+  unsigned replaced_ = 0;
+  std::array<Tree, 6> all_;
+  const std::span<Tree> tables_ = std::span(all_).first(4);
+  const std::span<Tree> inputs_ = std::span(all_).last(2);
   Pelto::EventLoop loop_;
   OfferedRoots offered_;
   Relay relay_;
-  std::array<Tree, tables + 2> all_;
   MountedRoots mounted_;
 };
 
@@ -192,16 +201,13 @@ TEST_P(Inputs, referToTheSameTablesAtBothEnds) {
   const Reports reports;
   for (int run = 0; run < 10 && !HasFailure(); ++run) {
     Trees trees(random, bufferSize, access);
-    for (int round = 0; round < 30; ++round) {
-      for (unsigned count = random() % 20; count > 0; --count) trees.change();
-      trees.pass();
-    }
+    for (unsigned rounds = random() % 40; rounds > 0; --rounds) trees.change();
     trees.expectTheSame();
   }
   EXPECT_EQ(reports.text, "");
 }
 
-INSTANTIATE_TEST_SUITE_P(Sizes, Inputs,
+INSTANTIATE_TEST_SUITE_P(BufferSizes, Inputs,
                          testing::Combine(testing::Values(1, 100, 5000, 1 << 16),
                                           testing::Values(readOnly, writable)));
 
