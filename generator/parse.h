@@ -38,7 +38,8 @@ namespace schema {
 /// A value's fields are the arguments of its constructor and never change. A `settable` field does,
 /// and starts with its default unless it is an `argument`, too. What is `derived` and a `pointer`
 /// can be `settable` through reflection. A `virtual` function or pointer can be overridden. A
-/// function `handleIntfConfig` is called by the setter of `intfConfig`, with what that has replaced.
+/// function `handleIntfConfig` is called by the setter of `intfConfig`, with what that has
+/// replaced.
 ///
 /// Words behind a type's name:
 ///

@@ -22,8 +22,8 @@ class Watcher {
   virtual std::uint32_t remountTimeouts() const { return 0; }
   /// Something failed of which no event will tell when it can be tried again.
   virtual void retryLater() {}
-  /// A writer has closed a connection without an answer. If it was about to end, the next one may be
-  /// there already; if it refuses this reader, each time is later than the last one.
+  /// A writer has closed a connection without an answer. If it was about to end, the next one may
+  /// be there already; if it refuses this reader, each time is later than the last one.
   virtual void retrySoon() {}
   /// What it couldn't do when it was notified, it can do now.
   virtual void goOn() {}
