@@ -96,7 +96,7 @@ class Overload {
     host_->changesInc(1);
   }
 
-  /// That is, once the reader has got four times as much as the trees hold.
+  /// At the latest once the reader has got four times as much as the trees hold.
   template <class Condition>
   void expectSoon(const char* what, const Reader& reader, const Condition& has) {
     const std::size_t most = buffers() + 4 * treeSize_;
@@ -120,7 +120,7 @@ class Overload {
     expectSoon("one in the other tree", reader, [&] { return reader.hosts().uptime() == 1; });
     expectSoon("a number", reader, [&] { return reader.hosts().changes() >= changes; });
     expectSoon("all that is mounted late", late, [&] { return late.isInStep(); });
-    EXPECT_EQ(late.hosts().uptime(), 1);
+    EXPECT_TRUE(late.isInStep() && late.hosts().uptime() == 1);  // which was older
     expectSoon("a long text", reader,
                [&] { return std::stoul(reader.hosts().title().characters()) >= changes; });
     EXPECT_LT(copy->count(busy_.name), 5 * entries);
