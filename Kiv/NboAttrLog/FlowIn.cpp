@@ -190,7 +190,8 @@ void FlowIn::applyReference(std::size_t row, void* key, In& in) {
   const EntityId sent = in.nextU64();
   requireEnd(in);
   const EntityId id = sent & ~comesLater;
-  if (sent == isAwaited || (id && id != sent && !unresolved_.contains(entryOf(row, key))))
+  const bool hasCome = id && id != sent;
+  if (sent == isAwaited || (hasCome && !unresolved_.contains(entryOf(row, key))))
     return unmark(row, key);
   const StreamAdapter* referred = id ? adapter_.demuxer().adapterOf(id) : nullptr;
   Entity* entity = referred ? entityOf(*referred, rowAt(row)) : nullptr;
@@ -198,7 +199,7 @@ void FlowIn::applyReference(std::size_t row, void* key, In& in) {
   if (sent && !entity) {
     const Entry entry = entryOf(row, key);
     unresolved_[entry] = id;
-    adapter_.demuxer().waitFor(id, adapter_, entry);
+    if (id) adapter_.demuxer().waitFor(id, adapter_, entry);
   }
   set(row, key, entity);
 }
