@@ -76,9 +76,9 @@ StreamAdapter* Demuxer::adapterOf(const Entity* entity, EntityId tree) const noe
   return known == end ? nullptr : known->second;
 }
 
-StreamAdapter* Demuxer::findAdapter(EntityId id) const noexcept {
+StreamAdapter* Demuxer::adapterOf(EntityId id) const noexcept {
   const auto known = adapters_.find(id);
-  return known == adapters_.end() ? nullptr : latest_ = known->second.get();
+  return known == adapters_.end() ? nullptr : known->second.get();
 }
 
 StreamAdapter& Demuxer::newAdapter(Entity& entity, Rights rights) {
@@ -143,7 +143,6 @@ void Demuxer::adapterDel(StreamAdapter& adapter) {
       std::find_if(begin, end, [&](const auto& each) { return each.second == &adapter; }));
   references_.areDueTo(adapter.entity(), false);
   references_.forget(adapter);
-  latest_ = nullptr;
   adapters_.erase(adapter.id());
 }
 
@@ -199,8 +198,10 @@ void Demuxer::refuseUnknown(const MsgHeader& header) {
 
 void Demuxer::onRecord(const MsgHeader& header, In& in) {
   if (isCutOff_) return;
-  const Ptr<StreamAdapter> adapter = adapterOf(header.entity);
-  applyOrReport(adapter.get(), header.attribute, [&] {
+  const bool isSame = receiver_ && receiver_->id() == header.entity && receiver_->entity();
+  if (!isSame) receiver_ = adapterOf(header.entity);
+  StreamAdapter* const adapter = receiver_.get();
+  applyOrReport(adapter, header.attribute, [&] {
     if (header.entity <= createdEntity)
       onControl(header, in);
     else if (adapter)

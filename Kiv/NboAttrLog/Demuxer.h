@@ -33,9 +33,7 @@ class Demuxer : private Connection::User {
   /// Null for what the peer doesn't know. An entity has an adapter in each tree that the peer has
   /// mounted it in; without a tree, any will do.
   StreamAdapter* adapterOf(const Entity* entity, EntityId tree = 0) const noexcept;
-  StreamAdapter* adapterOf(EntityId id) const noexcept {
-    return latest_ && latest_->id() == id ? latest_ : findAdapter(id);
-  }
+  StreamAdapter* adapterOf(EntityId id) const noexcept;
 
   /// Gives an entity an identifier. The caller tells the peer.
   StreamAdapter& newAdapter(Entity& entity, Rights rights);
@@ -107,7 +105,6 @@ class Demuxer : private Connection::User {
   void onRoom() override;
   void onEnd(const String& reason) override;
   void reportLeftOut();
-  StreamAdapter* findAdapter(EntityId id) const noexcept;
   void refuseUnknown(const MsgHeader& header);
   void sendMarks();
   void sendWhole();
@@ -122,7 +119,7 @@ class Demuxer : private Connection::User {
   EntityId newestOfPeer_ = createdEntity;  // or greater
   bool isCutOff_ = false;
   std::unordered_map<EntityId, Ptr<StreamAdapter>> adapters_;
-  mutable StreamAdapter* latest_ = nullptr;  // that was looked up: often it is the next one too
+  Ptr<StreamAdapter> receiver_;  // of the latest record: held until one for another entity comes
   std::unordered_multimap<const Entity*, StreamAdapter*> adaptersOfEntity_;
   using EntityInTree = std::pair<const Entity*, EntityId>;
   std::map<EntityInTree, Ptr<StreamAdapter>> unannounced_;  // which the peer has yet to announce

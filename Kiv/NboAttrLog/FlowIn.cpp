@@ -34,10 +34,13 @@ namespace Kiv::NboAttrLog {
 
 namespace {
 
+[[noreturn]] void refuseRest(const In& in) {
+  throwRangeException(
+      format("expected the end of the record, found %s bytes", valueToStrep(in.readableBytes())));
+}
+
 void requireEnd(const In& in) {
-  if (in.readableBytes() > 0)
-    throwRangeException(
-        format("expected the end of the record, found %s bytes", valueToStrep(in.readableBytes())));
+  if (in.readableBytes() > 0) refuseRest(in);
 }
 
 Entity* entityOf(const StreamAdapter& adapter, const Row& row) {
@@ -74,10 +77,19 @@ void FlowIn::apply(AttributeId id, In& in) {
   if (!adapter_.rights().isWritableByPeer || isForPeerToRead) refuseAll();
   if (applied_) throwInternalException("entity reactor is already active");
   const Ptr<Entity> held = adapter_.entity();  // an observer may let it go
-  if (positive(id) > greatestSpecial)
-    applyRecord(placeOf(id), in);
-  else
-    applySpecial(id, in);
+  if (positive(id) <= greatestSpecial) return applySpecial(id, in);
+  const auto [at, isDeleted] = placeOf(id);
+  const Row& row = rowAt(at);
+  if (isDeleted) return applyDeletion(at, in);
+  if (row.isChild) return applyChild(at, in);
+  if (row.isElement) return applyElement(at, in);
+  AnyValue key(row.access->key, in);
+  if (row.isText) return applyText(at, key.address(), in);
+  if (isOvertaken(at, key.address())) return;
+  if (row.isReference) return applyReference(at, key.address(), in);
+  AnyValue value(row.access->value, in);
+  requireEnd(in);
+  applyValue(at, key.address(), value.address());
 }
 
 void FlowIn::applySpecial(AttributeId id, In& in) {
@@ -94,7 +106,7 @@ void FlowIn::applySpecial(AttributeId id, In& in) {
 
 inline FlowIn::Place FlowIn::placeOf(AttributeId id) const {
   const bool isDeleted = id < 0;
-  const std::size_t row = adapter_.layout().rowOf(positive(id));
+  const std::size_t row = layout_.rowOf(positive(id));
   if (row == Layout::none || (isDeleted && !rowAt(row).isCollection && !rowAt(row).isChild))
     refuse(id);
   return {row, isDeleted};
@@ -114,31 +126,7 @@ Entry FlowIn::entryOf(std::size_t row, const void* key) const {
   return {row, rowAt(row).keptKey(key)};
 }
 
-void FlowIn::applyRecord(Place place, In& in, std::uint32_t bytesFromId) {
-  const auto [at, isDeleted] = place;
-  const Row& row = rowAt(at);
-  if (row.isElement && !isDeleted) return applyElement(at, in);
-  const bool hasKey = row.isCollection || (row.isChild && !isDeleted);
-  AnyValue key(hasKey ? row.access->key : nullptr, in);
-  if (row.isText && !isDeleted) return applyText(at, key.address(), in);
-  if (isOvertaken(at, row.isCollection ? key.address() : nullptr) &&
-      !(row.isCollection && isDeleted))
-    return adapter_.demuxer().recordIsPassedOver();
-  if (isDeleted) {
-    requireEnd(in);
-    applyDeletion(at, key.address());
-  } else if (row.isChild) {
-    applyChild(at, key, in, bytesFromId);
-  } else if (row.isReference) {
-    applyReference(at, key.address(), in);
-  } else {
-    AnyValue value(row.access->value, in);
-    requireEnd(in);
-    applyValue(at, key.address(), value.address());
-  }
-}
-
-void FlowIn::applyValue(std::size_t row, const void* key, const void* value) {
+inline void FlowIn::applyValue(std::size_t row, const void* key, const void* value) {
   forget(row, key);
   set(row, key, value);
 }
@@ -180,10 +168,14 @@ void FlowIn::applyPiece(const Entry& entry, std::uint32_t left, In& in) {
   });
 }
 
-void FlowIn::applyDeletion(std::size_t row, void* key) {
-  forget(row, key);
-  const Applied applied(*this, row, key);
-  rowAt(row).access->del(adapter_.entity(), key);
+void FlowIn::applyDeletion(std::size_t row, In& in) {
+  const AttributeAccess& access = *rowAt(row).access;
+  AnyValue key(rowAt(row).isCollection ? access.key : nullptr, in);
+  requireEnd(in);
+  if (!rowAt(row).isCollection && isOvertaken(row, nullptr)) return;
+  forget(row, key.address());
+  const Applied applied(*this, row, key.address());
+  access.del(adapter_.entity(), key.address());
 }
 
 void FlowIn::applyReference(std::size_t row, void* key, In& in) {
@@ -235,8 +227,11 @@ void FlowIn::waitNoMore(std::size_t firstRow, std::size_t endRow) {
 
 // A child that was created with other arguments is in the way. `bytesFromId` is how much there is
 // from the new child's identifier on, or 0 if that comes next and last.
-void FlowIn::applyChild(std::size_t row, AnyValue& key, In& in, std::uint32_t bytesFromId) {
+void FlowIn::applyChild(std::size_t row, In& in, std::uint32_t bytesFromId) {
   const AttributeAccess& access = *rowAt(row).access;
+  AnyValue key(access.key, in);
+  if (isOvertaken(row, rowAt(row).isCollection ? key.address() : nullptr))
+    return adapter_.demuxer().recordIsPassedOver();
   AnyValue further(access.further, in);
   if (bytesFromId > 0) {
     if (in.readableBytes() < bytesFromId)
@@ -295,8 +290,10 @@ void FlowIn::overtake(std::size_t row, const void* key) {
 }
 
 inline void FlowIn::forget(std::size_t row, const void* key) {
-  if (unresolved_.empty() && texts_.empty() && newer_.empty()) return;
-  const Entry entry = entryOf(row, key);
+  if (!(unresolved_.empty() && texts_.empty() && newer_.empty())) forget(entryOf(row, key));
+}
+
+void FlowIn::forget(const Entry& entry) {
   waitNoMore(entry);
   texts_.erase(entry);
   newer_.erase(entry);
@@ -328,7 +325,7 @@ void FlowIn::applyEnvelope(AttributeId id, In& in) {
   const auto left = [&] { return head - (payload - in.readableBytes()); };
   while (left() >= 4) {
     const AttributeId candidate = in.nextint();
-    const std::size_t row = adapter_.layout().rowOf(positive(candidate));
+    const std::size_t row = layout_.rowOf(positive(candidate));
     if (row == Layout::none || !rowAt(row).isChild) continue;
     id = candidate;
     break;
@@ -338,7 +335,8 @@ void FlowIn::applyEnvelope(AttributeId id, In& in) {
   const Place place = placeOf(id);
   if (idOffset > 0 && !place.isDeleted && idOffset + sizeof(EntityId) > payload)
     throwRangeException("the envelope's offset of the identifier lies behind the record");
-  applyRecord(place, in, idOffset > 0 ? payload - idOffset : 0);
+  if (place.isDeleted) return applyDeletion(place.row, in);
+  applyChild(place.row, in, idOffset > 0 ? payload - idOffset : 0);
 }
 
 void FlowIn::applyTransaction(std::size_t row, Transaction type) {

@@ -14,7 +14,7 @@ namespace Kiv::NboAttrLog {
 /// through the entity's own members, so its observers hear of them as of local ones.
 class FlowIn {
  public:
-  explicit FlowIn(StreamAdapter& adapter) : adapter_(adapter) {}
+  explicit FlowIn(StreamAdapter& adapter) : adapter_(adapter), layout_(adapter.layout()) {}
 
   /// Applies a record of the peer: all of it, or nothing if that raises an exception. One that an
   /// observer raises comes through, too: then the change stays.
@@ -66,7 +66,7 @@ class FlowIn {
     std::size_t row;
     bool isDeleted;
   };
-  const Row& rowAt(std::size_t row) const noexcept { return adapter_.rowAt(row); }
+  const Row& rowAt(std::size_t row) const noexcept { return layout_.rows()[row]; }
   bool isApplyingSame(std::size_t row, const void* key);
   Place placeOf(AttributeId id) const;
   [[noreturn]] void refuseAll() const;
@@ -75,9 +75,8 @@ class FlowIn {
 
   void applySpecial(AttributeId id, In& in);
   void applyReference(std::size_t row, void* key, In& in);
-  void applyChild(std::size_t row, AnyValue& key, In& in, std::uint32_t bytesFromId);
-  void applyDeletion(std::size_t row, void* key);
-  void applyRecord(Place place, In& in, std::uint32_t bytesFromId = 0);
+  void applyChild(std::size_t row, In& in, std::uint32_t bytesFromId = 0);
+  void applyDeletion(std::size_t row, In& in);
   void applyEnvelope(AttributeId id, In& in);
   void set(std::size_t row, const void* key, const void* value);
   void bindChild(Entity* child);
@@ -95,11 +94,13 @@ class FlowIn {
   void answer(std::size_t row);
   void overtake(std::size_t row, const void* key);
   void forget(std::size_t row, const void* key);
+  void forget(const Entry& entry);
   void waitNoMore(const Entry& entry);
   bool isOvertaken(std::size_t row, const void* key);
   void listEnds(std::size_t row);
 
   StreamAdapter& adapter_;
+  const Layout& layout_;
   Change* applied_ = nullptr;
   std::uint64_t open_ = 0;  // a bit for each collection whose entries may be marked for deletion
   std::map<Entry, Text> texts_;
