@@ -112,27 +112,9 @@ void ConquerWriter::growPositions(std::uint32_t slots) try {
       text("ConquerPos::resize() unable to allocate memory for ", slots, " slots"));
 }
 
-// All that can fail comes before the first change.
-void ConquerWriter::notify(std::uint32_t slot) {
-  log(9, "notify", "notifying slot ", slot);
-  if (slot >= positions_.size()) growPositions(std::max(slot + 1, 2 * slot));
-  if (const Header& table = *current(); table.currentPos() >= table.notifications.value)
-    compact(prune());
-  if (!tombstone(slot)) ++counters_.uniqueNotifications;
-  Header& table = *current();
-  const std::uint32_t pos = table.currentPos();
-  if (pos >= table.notifications.value)
-    corrupt("notify() conquer index out-of-range, pos:", pos, " max:", table.notifications.value);
-  table[pos].write(++sequence_, slot);
-  ++counters_.notifies;
-  const bool isCorralOpen = queue()->corralStart && !queue()->corralEnd;
-  if (!isCorralOpen) positions_[slot] = pos;
-  table.currentPosIs(pos + 1);
-  counters_.sequence = sequence_;
-  doKickSleepers();
-}
-
-bool ConquerWriter::tombstone(std::uint32_t slot) {
+/// What tombstone() does. notify() needs it for each change, and most often that is next to
+/// nothing: a call would cost more.
+[[gnu::always_inline]] inline bool ConquerWriter::supersede(std::uint32_t slot) {
   const std::uint32_t pos = positionOf(slot);
   if (pos == none) {
     log(9, "tombstone", "slot:", slot, " not in conquer");
@@ -155,6 +137,30 @@ bool ConquerWriter::tombstone(std::uint32_t slot) {
   positions_[slot] = none;
   ++counters_.tombstones;
   return true;
+}
+
+bool ConquerWriter::tombstone(std::uint32_t slot) { return supersede(slot); }
+
+// All that can fail comes before the first change.
+void ConquerWriter::notify(std::uint32_t slot) {
+  log(9, "notify", "notifying slot ", slot);
+  if (slot >= positions_.size()) growPositions(std::max(slot + 1, 2 * slot));
+  Header* table = current();
+  if (table->currentPos() >= table->notifications.value) {
+    compact(prune());
+    table = current();
+  }
+  if (!supersede(slot)) ++counters_.uniqueNotifications;
+  const std::uint32_t pos = table->currentPos();
+  if (pos >= table->notifications.value)
+    corrupt("notify() conquer index out-of-range, pos:", pos, " max:", table->notifications.value);
+  (*table)[pos].write(++sequence_, slot);
+  ++counters_.notifies;
+  const bool isCorralOpen = queue()->corralStart && !queue()->corralEnd;
+  if (!isCorralOpen) positions_[slot] = pos;
+  table->currentPosIs(pos + 1);
+  counters_.sequence = sequence_;
+  doKickSleepers();
 }
 
 // Compaction.

@@ -80,6 +80,7 @@ class ConquerWriter : public Conquer, public Mem::WriterKickSm {
   void resize(ConquerTableId id, std::uint32_t notifications);
   void growPositions(std::uint32_t slots);
 
+  bool supersede(std::uint32_t slot);
   std::uint64_t prune() const;
   void compact(std::uint64_t minSeq);
   std::uint32_t firstToKeep(const Header& from, std::uint64_t minSeq) const;

@@ -56,8 +56,8 @@ class WriterHashMap {
   }
 
  private:
-  std::uint32_t bucketOf(std::uint32_t slot) const {
-    return Buckets::of(Ops<K, V>::hash(keyAt(slot)), buckets_.numBuckets());
+  std::uint32_t bucketOf(const K& key) const {
+    return Buckets::of(Ops<K, V>::hash(key), buckets_.numBuckets());
   }
   const K& keyAt(std::uint32_t slot) const { return Ops<K, V>::keyOf(slots_.at<V>(slot).value); }
   void growBuckets();
@@ -65,8 +65,8 @@ class WriterHashMap {
   /// The reference that holds the end of a bucket's run: of what belongs to it with so many
   /// buckets.
   std::uint32_t endOfRun(std::uint32_t bucket, std::uint32_t buckets) const;
-  void require(std::uint32_t slot, std::uint32_t bucket, std::uint32_t steps,
-               const char* function) const;
+  const Slot<V>& soundSlot(std::uint32_t index, std::uint32_t bucket, std::uint32_t steps,
+                           const char* function) const;
   bool answer(std::uint32_t slot, std::uint32_t bucket, V& value, IterHint& hint) const;
   bool goOn(std::uint32_t reference, std::uint32_t bucket, V& value, IterHint& hint) const;
 
@@ -87,17 +87,19 @@ class WriterHashMap {
   SlotWriterTable& slots_;
 };
 
-/// Checks a slot that a walk through a bucket's run has come to.
+/// The slot that a walk through a bucket's run has come to.
 template <class K, class V>
-void WriterHashMap<K, V>::require(std::uint32_t slot, std::uint32_t bucket, std::uint32_t steps,
-                                  const char* function) const {
+const Slot<V>& WriterHashMap<K, V>::soundSlot(std::uint32_t index, std::uint32_t bucket,
+                                              std::uint32_t steps, const char* function) const {
   if (steps > slots_.capacity()) [[unlikely]]
     corrupt(function, "hash chain cycle detected, slotCount:", steps,
             " capacity:", slots_.capacity());
-  if (!(slots_[slot].status() & SlotWriterTable::AnySlot::occupied)) [[unlikely]]
-    corrupt(function, "slot: ", slot, " not marked as occupied");
-  if (bucketOf(slot) != bucket) [[unlikely]]
-    corrupt(function, "corrupt key detected, slot: ", slot);
+  const auto& slot = slots_.template at<V>(index);
+  if (!(slot.status() & Slot<V>::occupied)) [[unlikely]]
+    corrupt(function, "slot: ", index, " not marked as occupied");
+  if (bucketOf(Ops<K, V>::keyOf(slot.value)) != bucket) [[unlikely]]
+    corrupt(function, "corrupt key detected, slot: ", index);
+  return slot;
 }
 
 template <class K, class V>
@@ -106,8 +108,7 @@ typename WriterHashMap<K, V>::Place WriterHashMap<K, V>::find(const K& key,
   const std::uint32_t bucket = Buckets::of(hash, buckets_.numBuckets());
   Place place{Ref::toBucket(bucket), buckets_[bucket].ref()};
   for (std::uint32_t steps = 1; Ref::isSlot(place.slot); ++steps) {
-    require(place.slot, bucket, steps, "find");
-    const auto& slot = slots_.template at<V>(place.slot);
+    const auto& slot = soundSlot(place.slot, bucket, steps, "find");
     const K& found = Ops<K, V>::keyOf(slot.value);
     if (Ops<K, V>::equal(found, key)) return place;
     if (Ops<K, V>::isBehind(found, key)) break;
@@ -121,9 +122,8 @@ typename WriterHashMap<K, V>::Place WriterHashMap<K, V>::find(const K& key,
 template <class K, class V>
 bool WriterHashMap<K, V>::answer(std::uint32_t index, std::uint32_t bucket, V& value,
                                  IterHint& hint) const {
-  require(index, bucket, 0, "next");
-  const auto& slot = slots_.template at<V>(index);
-  const std::uint32_t rhash = Pelto::Util::reverse(Ops<K, V>::hash(keyAt(index)));
+  const auto& slot = soundSlot(index, bucket, 0, "next");
+  const std::uint32_t rhash = Pelto::Util::reverse(Ops<K, V>::hash(Ops<K, V>::keyOf(slot.value)));
   if (slot.rhash() != rhash)
     corrupt("next", "corrupt rhash detected, slot: ", index, " slot.rhash:", std::hex, slot.rhash(),
             " rhash:", rhash);
@@ -161,7 +161,7 @@ template <class K, class V>
 bool WriterHashMap<K, V>::next(const K& key, V& value, IterHint& hint) const {
   const bool isUsable = hint.slot < slots_.capacity() && hint.bucket < buckets_.numBuckets();
   if (isUsable && slots_[hint.slot].status() == hint.version &&
-      Ops<K, V>::equal(keyAt(hint.slot), key) && bucketOf(hint.slot) == hint.bucket)
+      Ops<K, V>::equal(keyAt(hint.slot), key) && bucketOf(key) == hint.bucket)
     return goOn(slots_[hint.slot].link.ref(), hint.bucket, value, hint);
   ++counters_.nextSlowPaths;
   const std::uint32_t hash = Ops<K, V>::hash(key);
