@@ -92,14 +92,16 @@ void StreamAdapter::onRawAttribute(AttributeId id, const void* key) {
   const std::size_t place = layout_.rowOf(id);
   if (place == NboAttrLog::Layout::none) return;
   if (!key && rowAt(place).isCollection) return;
-  if (flowIn_ && flowIn_->isApplying(place, key))
-    return rowAt(place).isReference ? peerHasSet(place, key) : void();
+  if (flowIn_ && flowIn_->isApplying(place, key)) {
+    if (rowAt(place).isReference) peerHasSetReference(place, key);
+    return;
+  }
   if (!rights_.isWritableHere) refuseChange(rowAt(place));
   if (id_) send(place, key);
 }
 
 // A reference may be marked because its entity has come, not because it was changed here.
-void StreamAdapter::peerHasSet(std::size_t place, const void* key) {
+void StreamAdapter::peerHasSetReference(std::size_t place, const void* key) {
   demuxer_.references().forget(*this, place, key);
   if (!flowOut_) return;
   flowOut_->unmark(place, rowAt(place).keptKey(key));

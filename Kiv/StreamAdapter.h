@@ -111,7 +111,7 @@ class StreamAdapter final : public Tracked<StreamAdapter, PtrInterface>,
   void onZeroReferences() override;
   bool isVisitedFirst() const override { return true; }
 
-  void peerHasSet(std::size_t row, const void* key);
+  void peerHasSetReference(std::size_t row, const void* key);
   [[noreturn]] void refuseChange(const NboAttrLog::Row& row) const;
   NboAttrLog::FlowIn& newFlowIn();
   template <class WriteValue>

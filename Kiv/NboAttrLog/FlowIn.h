@@ -100,7 +100,7 @@ class FlowIn {
   void listEnds(std::size_t row);
 
   StreamAdapter& adapter_;
-  const Layout& layout_;
+  const Layout& layout_;  // the adapter's: every record starts with it
   Change* applied_ = nullptr;
   std::uint64_t open_ = 0;  // a bit for each collection whose entries may be marked for deletion
   std::map<Entry, Text> texts_;

@@ -16,7 +16,7 @@ namespace Kiv::NboAttrLog {
 // While a record is read nothing else is, also when an observer runs the event loop: the input
 // would move, and its entity isn't done with the record. The loop is only told so if it asks.
 
-// As much as a socket holds of a busy peer. A quiet one never touches most of it.
+// The socket of a busy peer holds more than this, and a quiet one's never fills most of it.
 constexpr std::uint32_t inputSize = 1 << 17;
 
 Connection::Connection(Pelto::EventLoop& loop, int socket, std::size_t bufferSize, User& user)
