@@ -93,13 +93,17 @@ Ptr<GenericIf> constructWith(Make make, const KivType& type, const GenericArgume
   return make(type, addresses.data(), isConst);
 }
 
-// It holds its entry, and finds the next one by that entry's key: so it survives every change.
+// It holds its entry, and finds the next one by that entry's key: so it survives every change. At
+// the end it has none, and answers what its types begin with.
 namespace {
 
 struct Position {
   const CollectionAccess& collection;
   const void* object;
   Ptr<PtrInterface> entry;
+
+  const void* key() const { return entry ? collection.keyOf(entry.get()) : nullptr; }
+  const void* value() const { return entry ? collection.valueOf(entry.get()) : nullptr; }
 };
 
 Ptr<PtrInterface> held(const CollectionAccess& collection, PtrInterface* entry) {
@@ -113,14 +117,11 @@ Position* positionOf(const GenericIf::Iterator& iterator) {
 constexpr GenericIteratorVTable walk = {
     .iterObj =
         [](const GenericIf::Iterator& iterator) {
-          const Position& at = *positionOf(iterator);
-          return held(iterator.attribute(), at.collection.valueOf(at.entry.get()),
-                      iterator.isConst());
+          return held(iterator.attribute(), positionOf(iterator)->value(), iterator.isConst());
         },
     .iterKey =
         [](const GenericIf::Iterator& iterator) {
-          const Position& at = *positionOf(iterator);
-          return wrapAttrIndex(iterator.attribute(), at.collection.keyOf(at.entry.get()), true);
+          return wrapAttrIndex(iterator.attribute(), positionOf(iterator)->key(), true);
         },
     .iterNonnull =
         [](const GenericIf::Iterator& iterator) {
@@ -129,8 +130,7 @@ constexpr GenericIteratorVTable walk = {
     .iterInc =
         [](GenericIf::Iterator& iterator) {
           Position& at = *positionOf(iterator);
-          const void* key = at.collection.keyOf(at.entry.get());
-          at.entry = held(at.collection, at.collection.behind(at.object, key));
+          if (at.entry) at.entry = held(at.collection, at.collection.behind(at.object, at.key()));
         },
     .iterDel = [](GenericIf::Iterator& iterator) noexcept { delete positionOf(iterator); },
 };
