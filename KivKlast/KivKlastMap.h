@@ -70,6 +70,7 @@ class KivKlastMap : public Klast::KlastMap<Key, KivKlastMapValueWrapper<Record, 
     if (!parent) {
       this->log(5, "handleParent", "KivKlastMap::handleParent(): ", this->name(),
                 " is now an orphan");
+      this->impl_->directDrop();  // the parent has gone already, so nothing can refuse that
       return this->controlDetach();
     }
     if (std::exchange(hadParent_, true))

@@ -73,6 +73,7 @@ void ConquerWriter::map(ConquerTableId id, std::uint64_t notifications) {
     throw Pelto::InvalidInitializeException(
         text("ConquerWriter::attachConquer() cannot attach to shmem ", file.getFilename(),
              " of size:", bytes, ": ", file.reason()));
+  room(id).capacity = capacityOf(bytes);
 }
 
 void ConquerWriter::detach() noexcept {
@@ -89,7 +90,7 @@ void ConquerWriter::removeFiles() const {
 void ConquerWriter::resize(ConquerTableId id, std::uint32_t notifications) {
   Mem::SharedMemWrapper& file = region(id);
   const std::uint32_t whole = Mem::roundUpToWholePage(size(notifications));
-  const std::uint32_t capacity = capacityOf(whole), old = header(id)->notifications.value;
+  const std::uint32_t capacity = capacityOf(whole), old = room(id).capacity;
   log(2, "resize", file.getFilename(), " from ", old, " to ", capacity, " notifications");
   const char* const before = file.base();
   if (!file.resize(Mem::clamped(size(capacity))))
@@ -98,8 +99,8 @@ void ConquerWriter::resize(ConquerTableId id, std::uint32_t notifications) {
              capacity, " slots, needed ", size(capacity), " bytes. Reason: ", file.reason()));
   if (file.base() != before) ++counters_.conquerRemaps;
   header(id)->notifications.storeAtomic(capacity, 1);
-  shrinkCapacity_[static_cast<std::size_t>(id)] =
-      whole == Mem::pageSize_ ? 0 : capacityOf(Mem::roundUpToWholePage(whole / 2));
+  room(id) = {capacity,
+              whole == Mem::pageSize_ ? 0 : capacityOf(Mem::roundUpToWholePage(whole / 2))};
   ++counters_.conquerResizes;
 }
 
@@ -112,18 +113,15 @@ void ConquerWriter::growPositions(std::uint32_t slots) try {
       text("ConquerPos::resize() unable to allocate memory for ", slots, " slots"));
 }
 
-/// What tombstone() does. notify() needs it for each change, and most often that is next to
-/// nothing: a call would cost more.
-[[gnu::always_inline]] inline bool ConquerWriter::supersede(std::uint32_t slot) {
+// notify() needs it for each change, and most often that is next to nothing: a call would cost
+// more.
+[[gnu::always_inline]] inline bool ConquerWriter::tombstone(std::uint32_t slot) {
   const std::uint32_t pos = positionOf(slot);
   if (pos == none) {
     log(9, "tombstone", "slot:", slot, " not in conquer");
     return false;
   }
   Header& table = *current();
-  if (pos >= table.notifications.value)
-    corrupt("tombstone() conquer index out-of-range, tomb:", pos,
-            " max:", table.notifications.value, " slot:", slot);
   if (table[pos].slot() != slot)
     corrupt("tombstone() conquer slot mismatch, slot:", table[pos].slot(), " index:", slot);
   if (queue()->isInCorral(table[pos].sequence())) {
@@ -139,21 +137,21 @@ void ConquerWriter::growPositions(std::uint32_t slots) try {
   return true;
 }
 
-bool ConquerWriter::tombstone(std::uint32_t slot) { return supersede(slot); }
+void ConquerWriter::withdraw(std::uint32_t slot) {
+  if (tombstone(slot)) --counters_.uniqueNotifications;
+}
 
 // All that can fail comes before the first change.
 void ConquerWriter::notify(std::uint32_t slot) {
   log(9, "notify", "notifying slot ", slot);
   if (slot >= positions_.size()) growPositions(std::max(slot + 1, 2 * slot));
   Header* table = current();
-  if (table->currentPos() >= table->notifications.value) {
+  if (table->currentPos() >= room(currentId_).capacity) {
     compact(prune());
     table = current();
   }
-  if (!supersede(slot)) ++counters_.uniqueNotifications;
+  if (!tombstone(slot)) ++counters_.uniqueNotifications;
   const std::uint32_t pos = table->currentPos();
-  if (pos >= table->notifications.value)
-    corrupt("notify() conquer index out-of-range, pos:", pos, " max:", table->notifications.value);
   (*table)[pos].write(++sequence_, slot);
   ++counters_.notifies;
   const bool isCorralOpen = queue()->corralStart && !queue()->corralEnd;
@@ -179,9 +177,55 @@ std::uint64_t ConquerWriter::prune() const {
   return std::max(old, lowest);
 }
 
+// What is needed is copied to the other file. Nothing has changed until that has room.
+void ConquerWriter::compact(std::uint64_t minSeq) {
+  const std::uint32_t end = current()->currentPos(), capacity = room(currentId_).capacity;
+  log(5, "compact", "compacting ", currentId_ == ConquerTableId::primary ? "primary" : "secondary",
+      " table conquerPos:", end, " minSeq:", minSeq, " sequence_:", sequence_);
+  if (end > capacity) corrupt("notify() conquer index out-of-range, pos:", end, " max:", capacity);
+  std::uint32_t first = firstToKeep(minSeq), live = liveFrom(first);
+  try {
+    makeRoom(live);
+  } catch (const Pelto::MemoryResourceException& full) {
+    // The change must be told. So the shadows that are behind have to compare their whole copies.
+    log(1, "compact", "forgets all changes: ", full.msg());
+    first = firstToKeep(minSeq = sequence_);
+    makeRoom(live = liveFrom(first));
+  }
+  forgetBefore(first);
+  adjustCorral(minSeq);
+  copyFrom(first);
+  queue()->minSeqIs(std::max(minSeq, queue()->minSeq()));
+  queue()->current.storeAtomic(static_cast<std::uint32_t>(otherId()), 1);
+  getTable();
+  counters_.uniqueNotifications = live;
+  ++counters_.compactions;
+}
+
+/// Calls `use` with the position, sequence and slot of these notifications. One that somebody has
+/// written over must not lead out of the queue.
+template <class Use>
+void ConquerWriter::forEach(std::uint32_t first, std::uint32_t end, Use use) const {
+  const Header& from = *current();
+  std::uint64_t previous = first ? from[first - 1].sequence() : 0;
+  for (std::uint32_t pos = first; pos < end; ++pos) {
+    const std::uint64_t sequence = from[pos].sequence();
+    const std::uint32_t slot = from[pos].slot();
+    if (sequence <= previous)
+      corrupt("compact() prevNot:", previous, " not in ascending order n.sequence:", sequence,
+              " at position:", pos);
+    if (slot >= positions_.size() && slot != Notification::tombstone)
+      corrupt("notify() conquer index out-of-range, slot:", slot, " max:", positions_.size());
+    use(pos, sequence, slot);
+    previous = sequence;
+  }
+}
+
 // The newest one always stays: readers learn from it how far the writer is.
-std::uint32_t ConquerWriter::firstToKeep(const Header& from, std::uint64_t minSeq) const {
-  std::uint32_t low = 0, high = from.currentPos();
+std::uint32_t ConquerWriter::firstToKeep(std::uint64_t minSeq) const {
+  const Header& from = *current();
+  const std::uint32_t end = from.currentPos();
+  std::uint32_t low = 0, high = end;
   while (low < high) {
     const std::uint32_t middle = low + (high - low) / 2;
     if (from[middle].sequence() <= minSeq)
@@ -189,78 +233,52 @@ std::uint32_t ConquerWriter::firstToKeep(const Header& from, std::uint64_t minSe
     else
       high = middle;
   }
-  const std::uint32_t end = from.currentPos();
   return end && low == end ? end - 1 : low;
 }
 
-// The other file gets what is kept. Nothing has changed until it has room.
-void ConquerWriter::compact(std::uint64_t minSeq) {
-  Header& from = *current();
-  const std::uint32_t end = from.currentPos(), first = firstToKeep(from, minSeq);
-  log(5, "compact", "compacting ", currentId_ == ConquerTableId::primary ? "primary" : "secondary",
-      " table conquerPos:", end, " minSeq:", minSeq, " sequence_:", sequence_);
-  std::uint64_t previous = first ? from[first - 1].sequence() : 0;
-  const auto slotAt = [&](std::uint32_t pos) {
-    const std::uint64_t sequence = from[pos].sequence();
-    if (sequence <= previous)
-      corrupt("compact() prevNot:", previous, " not in ascending order n.sequence:", sequence,
-              " at position:", pos);
-    previous = sequence;
-    return from[pos].slot();
-  };
-  std::uint32_t kept = 0;
-  for (std::uint32_t pos = first; pos < end; ++pos) kept += slotAt(pos) != Notification::tombstone;
+std::uint32_t ConquerWriter::liveFrom(std::uint32_t first) const {
+  std::uint32_t live = 0;
+  forEach(first, current()->currentPos(),
+          [&](auto, auto, std::uint32_t slot) { live += slot != Notification::tombstone; });
+  return live;
+}
+
+// Half of it is for what comes. On a full file system one place will do.
+void ConquerWriter::makeRoom(std::uint32_t live) {
+  const ConquerTableId other = otherId();
+  const auto [capacity, shrinkBelow] = room(other);
+  const std::uint64_t wanted = std::uint64_t{live} * 2;
+  if (wanted <= capacity && wanted >= shrinkBelow) return;
   try {
-    makeRoom(kept);
-  } catch (const Pelto::MemoryResourceException& full) {
-    if (minSeq == sequence_) throw;
-    // The change must be told. So the shadows that are behind have to compare their whole copies.
-    log(1, "compact", "forgets all changes: ", full.msg());
-    return compact(sequence_);
+    resize(other, Mem::clamped(wanted));
+  } catch (const Pelto::MemoryResourceException&) {
+    if (std::uint64_t{live} + 2 > capacity) throw;
   }
+}
 
-  Header& to = *header(otherId());
+void ConquerWriter::forgetBefore(std::uint32_t first) {
   std::uint32_t dropped = 0;
-  previous = 0;
-  for (std::uint32_t pos = 0; pos < first; ++pos) {
-    const std::uint32_t slot = slotAt(pos);
-    if (slot == Notification::tombstone) continue;
+  forEach(0, first, [&](std::uint32_t pos, auto, std::uint32_t slot) {
+    if (slot == Notification::tombstone) return;
     ++dropped;
-    if (positionOf(slot) == pos) positions_[slot] = none;
-  }
-  adjustCorral(minSeq);
-  std::uint32_t next = 0;
-  for (std::uint32_t pos = first; pos < end; ++pos) {
-    const std::uint64_t sequence = from[pos].sequence();
-    const std::uint32_t slot = from[pos].slot();
-    const bool isTombstone = slot == Notification::tombstone;
-    if (isTombstone && pos + 1 < end) continue;
-    to[next].write(sequence, slot);
-    if (!isTombstone) positions_[slot] = queue()->isInCorral(sequence) ? none : next;
-    ++next;
-  }
-  to.currentPosIs(next);
-  queue()->minSeqIs(std::max(minSeq, queue()->minSeq()));
-  queue()->current.storeAtomic(static_cast<std::uint32_t>(otherId()), 1);
-  getTable();
-
-  counters_.uniqueNotifications = kept;
-  ++counters_.compactions;
+    if (positions_[slot] == pos) positions_[slot] = none;
+  });
   if (dropped) ++counters_.prunes;
   counters_.pruned += dropped;
 }
 
-// Half of it is for what comes. On a full file system one place will do.
-void ConquerWriter::makeRoom(std::uint32_t kept) {
-  const ConquerTableId other = otherId();
-  const std::uint32_t capacity = header(other)->notifications.value;
-  const std::uint64_t wanted = std::uint64_t{kept} * 2;
-  if (wanted <= capacity && wanted >= shrinkCapacity_[static_cast<std::size_t>(other)]) return;
-  try {
-    resize(other, Mem::clamped(wanted));
-  } catch (const Pelto::MemoryResourceException&) {
-    if (std::uint64_t{kept} + 2 > capacity) throw;
-  }
+void ConquerWriter::copyFrom(std::uint32_t first) {
+  Header& to = *header(otherId());
+  const std::uint32_t end = current()->currentPos();
+  std::uint32_t next = 0;
+  forEach(first, end, [&](std::uint32_t pos, std::uint64_t sequence, std::uint32_t slot) {
+    const bool isTombstone = slot == Notification::tombstone;
+    if (isTombstone && pos + 1 < end) return;
+    to[next].write(sequence, slot);
+    if (!isTombstone) positions_[slot] = queue()->isInCorral(sequence) ? none : next;
+    ++next;
+  });
+  to.currentPosIs(next);
 }
 
 // The corral.
@@ -361,9 +379,8 @@ std::string ConquerWriter::findFault(std::uint32_t fenixId, std::uint32_t mostSl
   const auto fault = [](const auto&... parts) {
     return text("ConquerWriter::validate() ", parts...);
   };
-  if (table.currentPos() > table.notifications.value)
-    return fault("table->currentPos:", table.currentPos(),
-                 " out of range: ", table.notifications.value);
+  if (const std::uint32_t capacity = room(currentId_).capacity; table.currentPos() > capacity)
+    return fault("table->currentPos:", table.currentPos(), " out of range: ", capacity);
 
   std::uint64_t previous = 0;
   for (std::uint32_t pos = 0; pos < table.currentPos(); ++pos) {

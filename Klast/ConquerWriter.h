@@ -47,13 +47,8 @@ class ConquerWriter : public Conquer, public Mem::WriterKickSm {
 
   /// The slot has changed.
   void notify(std::uint32_t slot);
-  /// Takes back the slot's notification, unless that is in the corral. Answers whether it did.
-  bool tombstone(std::uint32_t slot);
-  /// The record has left the slot, which the shrink will cut off.
-  void notifyCutOff(std::uint32_t slot) {
-    if (tombstone(slot)) --counters_.uniqueNotifications;
-    notify(slot);
-  }
+  /// Takes back the slot's notification, unless that is in the corral.
+  void withdraw(std::uint32_t slot);
   bool hasCorral() const noexcept { return queue()->corralStart != 0; }
   void markShrinkStart();
   void markShrinkEnd();
@@ -74,17 +69,29 @@ class ConquerWriter : public Conquer, public Mem::WriterKickSm {
 
  private:
   using Positions = std::vector<std::uint32_t>;
+  /// How many notifications a file has room for. Its header says it too, but that can be damaged.
+  struct Room {
+    std::uint32_t capacity = 0;
+    std::uint32_t shrinkBelow = 0;  // what is needed
+  };
 
   bool attachFile(ConquerTableId id, std::uint32_t fenixId);
   void map(ConquerTableId id, std::uint64_t notifications);
   void resize(ConquerTableId id, std::uint32_t notifications);
   void growPositions(std::uint32_t slots);
 
-  bool supersede(std::uint32_t slot);
+  /// Answers whether the slot had a notification that is none any more.
+  bool tombstone(std::uint32_t slot);
+  Room& room(ConquerTableId id) noexcept { return rooms_[static_cast<std::size_t>(id)]; }
   std::uint64_t prune() const;
   void compact(std::uint64_t minSeq);
-  std::uint32_t firstToKeep(const Header& from, std::uint64_t minSeq) const;
-  void makeRoom(std::uint32_t kept);
+  template <class Use>
+  void forEach(std::uint32_t first, std::uint32_t end, Use use) const;
+  std::uint32_t firstToKeep(std::uint64_t minSeq) const;
+  std::uint32_t liveFrom(std::uint32_t first) const;
+  void makeRoom(std::uint32_t live);
+  void forgetBefore(std::uint32_t first);
+  void copyFrom(std::uint32_t first);
   void adjustCorral(std::uint64_t minSeq);
   std::string findFault(std::uint32_t fenixId, std::uint32_t mostSlots, Positions& positions,
                         std::uint32_t& live, std::uint64_t& newest);
@@ -100,7 +107,7 @@ class ConquerWriter : public Conquer, public Mem::WriterKickSm {
   const bool pruneConquer_;
   KlastShrinker& shrinker_;
   Positions positions_;  // of each slot's latest notification, unless that is in the corral
-  std::array<std::uint32_t, 2> shrinkCapacity_{};  // below which a file gets shorter
+  std::array<Room, 2> rooms_{};
 };
 
 }  // namespace Klast

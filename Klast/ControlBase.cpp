@@ -59,15 +59,14 @@ void ControlBase::init(const MapDescriptor& descriptor) {
   initialized_ = true;  // first: the owner may leave the table when it hears of it
   try {
     descriptor.localMem || mode() == KlastType::writer ? buildWriter() : buildReader();
+    impl_->sampleIs(sample_);
+    if (descriptor.mode == KlastType::writer) collectionReadyIs(true);
   } catch (...) {
     drop(std::move(watcher_));
-    drop(std::move(impl_));
-    impl_ = newPlaceholder(nullptr);
+    drop(std::exchange(impl_, newPlaceholder(nullptr)));
     initialized_ = false;
     throw;
   }
-  impl_->sampleIs(sample_);
-  if (descriptor.mode == KlastType::writer) collectionReadyIs(true);
 }
 
 void ControlBase::requireSame(const MapDescriptor& descriptor) const {
@@ -123,7 +122,8 @@ void ControlBase::traceHandleIs(const std::string& name) {
 
 void ControlBase::startLocally() {
   drop(std::move(watcher_));
-  drop(std::move(impl_));
+  // The owner may look at the table while it hears what is dropped.
+  drop(std::exchange(impl_, newPlaceholder(nullptr)));
   initialized_ = false;
   descriptor_ = {};
   impl_ = newTemporary();
@@ -227,7 +227,9 @@ void ControlBase::detach() {
   collectionReadyIs(false);
 }
 
+// A writer refuses it while a change is staged. Then nothing has changed.
 void ControlBase::controlDetach() {
+  if (impl_->type() == KlastType::writer) impl_->detach();
   drop(std::move(watcher_));
   initialized_ = false;
   detach();

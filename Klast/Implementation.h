@@ -43,6 +43,8 @@ class Implementation {
   virtual Writer::Counters writerCounters() const { isMissing("writerCounters"); }
   virtual Reader::Counters readerCounters() const { isMissing("readerCounters"); }
 
+  /// Gives up a change that is staged. The log tells of it.
+  virtual void directDrop() {}
   virtual void notifying(bool) {}
   /// Seconds that a reader may take at a time; 0 is no limit.
   virtual void yieldTimeIs(double) {}

@@ -29,7 +29,7 @@ class KlastBase : public Implementation {
   /// The record after the one with this key, which may be gone.
   virtual bool next(const K& key, V& value, IterHint& hint) const = 0;
 
-  // A change in place: fill in the record, then commit it. Nothing else may happen in between.
+  // A staged change: fill in the record, then commit it. No other change may come in between.
   virtual V* directWrite(const K& /*key*/) { refuse("write"); }
   /// Null if the key is absent.
   virtual V* directUpdate(const K& /*key*/) { refuse("write"); }

@@ -30,8 +30,8 @@ class KlastMap : public ControlBase {
   /// The removed record, until the next removal. Null if the key was absent.
   const V* safeRemove(const K& key);
 
-  // A change in place: the caller fills in the record, then commits it. Nothing else may be done to
-  // the table in between.
+  // A staged change: the caller fills in the record, then commits it. Until then readers and
+  // lookups find what was there before, and the table can neither be changed otherwise nor left.
   V* directWrite(const K& key) { return implementation().directWrite(key); }
   /// Null if the key is absent.
   V* directUpdate(const K& key) { return implementation().directUpdate(key); }

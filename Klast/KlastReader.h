@@ -56,7 +56,7 @@ class KlastReader final : public KlastBase<K, V> {
   std::uint32_t fenixId() const override { return fenixId_; }
   bool filesAreRemoved() const override { return buckets_.isRemoved() || slots_.isRemoved(); }
   void validateVersionAnchor() const override { slots_.validateAnchor(); }
-  Mem::CacheVersionAnchor getCacheVersionAnchor() const override { return slots_.anchor(); }
+  Mem::CacheVersionAnchor getCacheVersionAnchor() const override;
 
   // For shadows, which know records by their slots.
 
@@ -187,6 +187,16 @@ void KlastReader<K, V>::detach() {
   slots_.detach();
   this->initialized_ = false;
   log(1, "detach", path_, " detached");
+}
+
+// The same place in other files can have had as many changes. So the identity of their writer
+// counts.
+template <class K, class V>
+Mem::CacheVersionAnchor KlastReader<K, V>::getCacheVersionAnchor() const {
+  Mem::CacheVersionAnchor anchor = slots_.anchor();
+  if (anchor.offset != Mem::CacheVersionAnchor::unset)
+    anchor.version ^= Pelto::Util::hash(reinterpret_cast<const char*>(&fenixId_), sizeof fenixId_);
+  return anchor;
 }
 
 template <class K, class V>
@@ -382,7 +392,7 @@ bool KlastReader<K, V>::follow(const IterHint& hint, const K& key, V& value, Pla
   if (hint.slot >= capacity() || hint.bucket >= buckets_.count()) return false;
   const Slot<V>& slot = slots_[hint.slot];
   const Followed link(slot.link);
-  // The key too: the slot may have been away for a while, and its status have begun again.
+  // The key too: the hint can be from the files of another writer.
   const bool isSame = this->ops_.equal(slot.template key<K>(), key);
   if (!isSame || slot.status() != hint.version) return false;
   next = {0, link.ref(), hint.bucket};

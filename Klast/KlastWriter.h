@@ -51,6 +51,7 @@ class KlastWriter : public KlastBase<K, V>, private KlastShrinker {
   V* directWrite(const K& key) override;
   V* directUpdate(const K& key) override;
   void directCommit() override;
+  void directDrop() override;
 
   std::uint32_t members() const override {
     return slots_.header() ? slots_.header()->occupiedSlots : 0;
@@ -77,18 +78,19 @@ class KlastWriter : public KlastBase<K, V>, private KlastShrinker {
 
   void attach();
   bool attachFiles();
-  bool isSound();
 
-  /// Takes a slot for a key that isn't there yet.
-  std::uint32_t alloc(const K& key) { return slots_.alloc(this->ops_.hash(key)); }
+  bool hasStagedNew() const noexcept { return directSlot_ != none && !directPlace_.isFound(); }
+  V* store(const Place& place, const V& value);
   /// Links a complete record into the list, where readers find it.
   void link(const Place& place, std::uint32_t slot);
   void rewrite(SlotType& slot, const V& value);
-  V* stage(const Place& place, std::uint32_t slot);
+  V* stage(const Place& place, std::uint32_t slot, const V& value);
   void shrink() override;
   void move(std::uint32_t from);
   template <class... Parts>
   void requirePaired(const char* operation, const Parts&... parts) const;
+  template <class... Parts>
+  [[noreturn, gnu::cold]] void failUnpaired(const char* operation, const Parts&... parts) const;
 
   template <class... Parts>
   void log(unsigned level, const char* function, const Parts&... parts) const {
@@ -110,10 +112,10 @@ class KlastWriter : public KlastBase<K, V>, private KlastShrinker {
   SlotWriterTable slots_;
   WriterHashMap<K, V> map_;
   ConquerWriter queue_;
-  // The change that is staged, if directSlot_ is a slot.
-  std::uint32_t directSlot_ = none;
+  // The change that is staged: a record, and the slot that the commit will write, or none.
+  V staged_{};
   Place directPlace_{};
-  bool directNew_ = false;
+  std::uint32_t directSlot_ = none;
 };
 
 // Start and end.
@@ -138,13 +140,12 @@ bool KlastWriter<K, V>::initialize() {
 template <class K, class V>
 void KlastWriter<K, V>::attach() {
   directSlot_ = none;
-  directNew_ = false;
   fenixId_ = localMem_ ? WriterIdentity::local() : WriterIdentity::ofTable(path_);
-  if (!attachFiles() || !isSound()) {
+  if (!attachFiles() || !validate()) {
     log(1, "attach", "failed, all entries from ", path_, " will be lost");
     fenixId_ = WriterIdentity::next(fenixId_);
     attachFiles();
-    if (!isSound()) {
+    if (!validate()) {
       const std::string reason = "KlastWriter::attach() failed validation";
       Pelto::Platform::log(handler_, 0, "Klast/KlastWriter", "attach", reason);
       throw Pelto::InvalidInitializeException(reason);
@@ -167,21 +168,14 @@ bool KlastWriter<K, V>::attachFiles() {
 }
 
 template <class K, class V>
-bool KlastWriter<K, V>::isSound() {
+bool KlastWriter<K, V>::validate() {
   Validator validator(handler_, path_, map_.buckets(), slots_, queue_);
   return validator.validate(fenixId_, [this](const auto& mark) {
     V value{};
     IterHint hint;
-    for (bool isThere = map_.first(0, value, hint); isThere;
-         isThere = map_.next(Ops<K, V>::keyOf(value), value, hint))
-      mark(hint.slot);
+    for (bool isThere = map_.first(0, value, hint); isThere && mark(hint.slot);)
+      isThere = map_.next(Ops<K, V>::keyOf(value), value, hint);
   });
-}
-
-// A new record that is staged is in no list yet.
-template <class K, class V>
-bool KlastWriter<K, V>::validate() {
-  return directNew_ || isSound();
 }
 
 template <class K, class V>
@@ -192,10 +186,7 @@ bool KlastWriter<K, V>::validateFiles() {
 
 template <class K, class V>
 void KlastWriter<K, V>::detach() {
-  if (directNew_)
-    fail("detach", "unbalanced directSlot:", directSlot_,
-         " containing value:", slots_.template at<V>(directSlot_).value,
-         " - Make sure the DirectIs/Commit are properly paired!");
+  if (hasStagedNew()) failUnpaired("detach");
   queue_.deleteKickSocket();
   slots_.detach();
   map_.buckets().detach();
@@ -224,9 +215,16 @@ template <class K, class V>
 template <class... Parts>
 void KlastWriter<K, V>::requirePaired(const char* operation, const Parts&... parts) const {
   if (directSlot_ != none) [[unlikely]]
-    fail(operation, "unbalanced directSlot:", directSlot_,
-         " containing value:", slots_.template at<V>(directSlot_).value, parts...,
-         " - Make sure the DirectIs/Commit are properly paired!");
+    failUnpaired(operation, parts...);
+}
+
+/// Names the record that is stored, or of a new key the staged one.
+template <class K, class V>
+template <class... Parts>
+void KlastWriter<K, V>::failUnpaired(const char* operation, const Parts&... parts) const {
+  fail(operation, "unbalanced directSlot:", directSlot_,
+       " containing value:", hasStagedNew() ? staged_ : slots_.template at<V>(directSlot_).value,
+       parts..., " - Make sure the DirectIs/Commit are properly paired!");
 }
 
 template <class K, class V>
@@ -234,11 +232,17 @@ V* KlastWriter<K, V>::write(const V& value, bool overwrite) {
   requirePaired("write", " when writing value:", value);
   const K& key = Ops<K, V>::keyOf(value);
   const Place place = map_.find(key, this->ops_.hash(key));
-  const std::uint32_t index = place.isFound() ? place.slot : alloc(key);
+  log(9, "write", place.isFound() ? "existing " : "new ", key, " slot:", place.slot);
+  if (place.isFound() && !overwrite) return &slots_.template at<V>(place.slot).value;
+  return store(place, value);
+}
+
+template <class K, class V>
+[[gnu::always_inline]] inline V* KlastWriter<K, V>::store(const Place& place, const V& value) {
+  const std::uint32_t index =
+      place.isFound() ? place.slot : slots_.alloc(this->ops_.hash(Ops<K, V>::keyOf(value)));
   SlotType& slot = slots_.template at<V>(index);
-  log(9, "write", place.isFound() ? "existing " : "new ", key, " slot:", index);
   if (place.isFound()) {
-    if (!overwrite) return &slot.value;
     rewrite(slot, value);
   } else {
     slot.valueIs(value);
@@ -258,12 +262,11 @@ void KlastWriter<K, V>::link(const Place& place, std::uint32_t index) {
   before.setRefAtomic(index, Ref::versionIncrement);
 }
 
-// `value` may be the image already.
 template <class K, class V>
 void KlastWriter<K, V>::rewrite(SlotType& slot, const V& value) {
   SlotType& image = slots_.template lookaside<V>();
   image.rhashIs(slot.rhash());
-  if (&value != &image.value) image.valueIs(value);
+  image.valueIs(value);
   const std::uint32_t status = slot.status();
   slot.statusIs(status + SlotType::lookaside);
   slot.valueIs(value);
@@ -299,15 +302,14 @@ const V& KlastWriter<K, V>::lookup(const K& key, bool& found, V* out) const {
   return this->ops_.defaultValue();
 }
 
-// Staged changes.
+// Staged changes. The caller fills in a record of this process's own memory, so whatever becomes of
+// the caller, the table is as it was until the commit.
 
 template <class K, class V>
 V* KlastWriter<K, V>::directWrite(const K& key) {
   requirePaired("directWrite", " when modifying key:", key);
   const Place place = map_.find(key, this->ops_.hash(key));
-  V* const staged = stage(place, place.isFound() ? place.slot : alloc(key));
-  *staged = V(key);
-  return staged;
+  return stage(place, place.isFound() ? place.slot : slots_.nextFree(), V(key));
 }
 
 template <class K, class V>
@@ -315,19 +317,15 @@ V* KlastWriter<K, V>::directUpdate(const K& key) {
   requirePaired("directUpdate", " when modifying key:", key);
   const Place place = map_.find(key, this->ops_.hash(key));
   if (!place.isFound()) return nullptr;
-  V* const staged = stage(place, place.slot);
-  *staged = slots_.template at<V>(place.slot).value;
-  return staged;
+  return stage(place, place.slot, slots_.template at<V>(place.slot).value);
 }
 
-/// Where to fill in the record: in a new slot, which no reader sees yet, or in the image.
 template <class K, class V>
-V* KlastWriter<K, V>::stage(const Place& place, std::uint32_t slot) {
+V* KlastWriter<K, V>::stage(const Place& place, std::uint32_t slot, const V& value) {
   ++counters_.directBegins;
-  directSlot_ = slot;
   directPlace_ = place;
-  directNew_ = !place.isFound();
-  return directNew_ ? &slots_.template at<V>(slot).value : &slots_.template lookaside<V>().value;
+  directSlot_ = slot;
+  return &(staged_ = value);
 }
 
 template <class K, class V>
@@ -335,15 +333,16 @@ void KlastWriter<K, V>::directCommit() {
   log(9, "directCommit", "slot: ", directSlot_);
   if (directSlot_ == none)
     fail("directCommit", "not in direct mode! Make sure the DirectIs/Commit are properly paired!");
-  const std::uint32_t index = std::exchange(directSlot_, none);
-  const bool isNew = std::exchange(directNew_, false);
+  directSlot_ = none;
   ++counters_.directCommits;
-  if (isNew)
-    link(directPlace_, index);
-  else
-    rewrite(slots_.template at<V>(index), slots_.template lookaside<V>().value);
-  queue_.notify(index);
-  if (isNew) map_.hasGrown();
+  store(directPlace_, staged_);
+}
+
+template <class K, class V>
+void KlastWriter<K, V>::directDrop() {
+  if (directSlot_ == none) return;
+  log(0, "directDrop", "slot: ", directSlot_, " lost the staged value:", staged_);
+  directSlot_ = none;
 }
 
 template <class K, class V>
@@ -391,9 +390,10 @@ void KlastWriter<K, V>::move(std::uint32_t index) {
   slot.statusIs((slot.status() + SlotType::change) | SlotType::occupied);
   map_.linkAt(place.before).setRefAtomic(to, Ref::versionIncrement);
   queue_.notify(to);
+  queue_.withdraw(index);
   from.statusIs(from.status() & ~SlotType::occupied);
   from.link.setRefAtomic(from.link.ref(), Ref::versionIncrement);
-  queue_.notifyCutOff(index);
+  queue_.notify(index);
 }
 
 }  // namespace Klast

@@ -117,7 +117,7 @@ void SlotWriterTable::numSlotsIs(std::uint32_t slots) {
   trace(handler_, 5, "shrinkThreshold", "shrinkThreshold_:", shrinkThreshold_);
 }
 
-std::uint32_t SlotWriterTable::alloc(std::uint32_t hash) {
+std::uint32_t SlotWriterTable::nextFree() {
   if (header_->freeSlots == Ref::end && !grow()) {
     const std::string reason =
         text("SlotWriter::alloc() Klast table full (occupancy:", header_->occupiedSlots,
@@ -125,7 +125,11 @@ std::uint32_t SlotWriterTable::alloc(std::uint32_t hash) {
     Pelto::Platform::log(handler_, 0, "Klast/SlotWriter", "alloc", reason);
     throw TableFullException(reason);
   }
-  const std::uint32_t index = header_->freeSlots;
+  return header_->freeSlots;
+}
+
+std::uint32_t SlotWriterTable::alloc(std::uint32_t hash) {
+  const std::uint32_t index = nextFree();
   AnySlot& slot = (*this)[index];
   slot.rhashIs(Pelto::Util::reverse(hash));
   store(header_->freeSlots, slot.link.ref());
@@ -176,9 +180,13 @@ void SlotWriterTable::clear(AnySlot& slot) const noexcept {
   for (std::uint32_t i = 0; i < slotSize_ / 4; ++i) Mem::Atomics::store32(words + i, 0);
 }
 
+// Who has read a record knows it by its slot and by the slot's changes. One that comes back begins
+// with the number of all changes of the table, which is more than it had before.
 void SlotWriterTable::addFreeSlots(std::uint32_t start, std::uint32_t end) {
   for (std::uint32_t i = start; i < end; ++i) {
     clear((*this)[i]);
+    if (i < header_->mostSlots)
+      (*this)[i].statusIs(static_cast<std::uint32_t>(counters_.sequence) * AnySlot::change);
     (*this)[i].link.setRefAtomic(i + 1 < end ? i + 1 : Ref::end, Ref::versionIncrement);
   }
 }

@@ -31,8 +31,10 @@ class SlotWriterTable : public SlotTable {
   bool attach(std::uint32_t fenixId);
   void detach();
 
-  /// Takes a free slot for a key with this hash. Throws TableFullException, or
-  /// Pelto::MemoryResourceException without room to grow.
+  /// The slot that alloc() takes next. Makes the table larger if there is none. Throws
+  /// TableFullException, or Pelto::MemoryResourceException without room to grow.
+  std::uint32_t nextFree();
+  /// Takes a free slot for a key with this hash.
   std::uint32_t alloc(std::uint32_t hash);
   /// Gives back a slot that no list leads to any more.
   void free(std::uint32_t slot) noexcept;

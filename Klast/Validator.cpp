@@ -11,51 +11,75 @@ namespace Klast {
 using Pelto::Util::text;
 using AnySlot = SlotWriterTable::AnySlot;
 
+template <class... Parts>
+void Validator::log(const char* function, const Parts&... parts) const {
+  Pelto::Platform::log(handler_, 0, "Klast/Validator", function, parts...);
+}
+
+template <class... Parts>
+std::string Validator::fault(const char* function, const Parts&... parts) const {
+  const std::string reason = text("Validator::", function, "() ", parts...);
+  log(function, reason);
+  return reason;
+}
+
 bool Validator::validate(std::uint32_t fenixId, const Walk& walk) {
   std::string reason;
+  const auto caught = [&](const Pelto::Exception& error) {
+    reason = error.what();
+    log("validate", "Validator::validate caught: ", reason);
+  };
   try {
     reason = findFault(fenixId, walk);
   } catch (const Pelto::CorruptionDetectedException& damage) {
-    reason = damage.what();
+    caught(damage);
   } catch (const Pelto::MemoryResourceException& failure) {
-    reason = failure.what();
+    caught(failure);
   }
   if (reason.empty()) return true;
-  Pelto::Platform::log(handler_, 0, "Klast/Validator", "validate", "Validator::validate() Klast ",
-                       path_, " validation failed: ", reason);
+  log("validate", "Validator::validate() Klast ", path_, " validation failed: ", reason);
   return false;
 }
 
 std::string Validator::findFault(std::uint32_t fenixId, const Walk& walk) {
   std::string reason;
-  const SlotTable::Header& slots = *slots_.header();
   buckets_.header()->validate(handler_, buckets_.region().memSize(), fenixId, reason);
   slots_.validate(fenixId, reason);
-  queue_.validate(fenixId, slots.mostSlots, reason);
+  queue_.validate(fenixId, slots_.header()->mostSlots, reason);
   if (!reason.empty()) return reason;
 
-  occupied_.resize(slots_.capacity());
   free_.resize(slots_.capacity());
-  notified_.resize(queue_.table().notifications.value);
-  walk([this](std::uint32_t slot) { markOccupied(slot); });
-  if (slots.occupiedSlots != occupiedCount_)
-    return text("Validator::walkOccupiedSlots() mismatch header->occupiedSlots:",
-                slots.occupiedSlots, " count:", occupiedCount_);
-  reason = walkFreeSlots();
+  notified_.resize(queue_.table().currentPos());
+  reason = walkOccupiedSlots(walk);
+  if (reason.empty()) reason = walkFreeSlots();
   if (!reason.empty()) return reason;
   if (occupiedCount_ + freeCount_ != slots_.capacity())
-    return text("Validator::doValidate() bad slotCount:", occupiedCount_ + freeCount_,
-                " occupiedSlots:", occupiedCount_, " freeSlots:", freeCount_,
-                " capacity:", slots_.capacity());
+    return fault("doValidate", "bad slotCount:", occupiedCount_ + freeCount_,
+                 " occupiedSlots:", occupiedCount_, " freeSlots:", freeCount_,
+                 " capacity:", slots_.capacity());
   return checkNotifications();
 }
 
+std::string Validator::walkOccupiedSlots(const Walk& walk) {
+  constexpr char function[] = "walkOccupiedSlots";
+  const std::uint32_t expected = slots_.header()->occupiedSlots;
+  walk([&](std::uint32_t slot) {
+    markOccupied(slot);
+    return occupiedCount_ <= expected;
+  });
+  if (occupiedCount_ > expected)
+    return fault(function, "walkedSlots:", occupiedCount_,
+                 " is greater than header->occupiedSlots:", expected);
+  if (occupiedCount_ < expected)
+    return fault(function, "mismatch header->occupiedSlots:", expected, " count:", occupiedCount_);
+  return {};
+}
+
+// The walk itself finds a slot to which the list leads twice.
 void Validator::markOccupied(std::uint32_t slot) {
   const auto fail = [](const auto&... parts) {
     throw Pelto::CorruptionDetectedException(text("Validator::markOccupied() ", parts...));
   };
-  if (occupied_[slot]) fail("duplicate slot: ", slot);
-  occupied_[slot] = true;
   ++occupiedCount_;
   const std::uint32_t status = slots_[slot].status();
   if (!(status & AnySlot::occupied)) fail("missing OCCUPIED bit: 0x", std::hex, status);
@@ -71,32 +95,28 @@ void Validator::markOccupied(std::uint32_t slot) {
 }
 
 std::string Validator::walkFreeSlots() {
-  const auto fault = [](const auto&... parts) {
-    return text("Validator::walkFreeSlots() ", parts...);
-  };
+  constexpr char function[] = "walkFreeSlots";
   for (std::uint32_t i = slots_.header()->freeSlots; i != Ref::end; i = slots_[i].link.ref()) {
     if (i >= slots_.capacity())
-      return fault("corrupted free slot detected with out of bound index: ", i);
-    if (free_[i]) return fault("duplicate freeSlot detected: ", i);
+      return fault(function, "corrupted free slot detected with out of bound index: ", i);
+    if (free_[i]) return fault(function, "duplicate freeSlot detected: ", i);
     free_[i] = true;
     ++freeCount_;
     const std::uint32_t pos = queue_.positionOf(i);
     if (pos != ConquerWriter::none && pos >= queue_.table().currentPos())
-      return fault("slot index:", i, " has out of range conquer slot: ", pos);
+      return fault(function, "slot index:", i, " has out of range conquer slot: ", pos);
     if (pos != ConquerWriter::none && queue_.table()[pos].slot() != i)
-      return fault("slot index:", i, " has slot:", queue_.table()[pos].slot(),
+      return fault(function, "slot index:", i, " has slot:", queue_.table()[pos].slot(),
                    " with wrong conquer slot:", pos);
     if (slots_[i].status() & AnySlot::occupied)
-      return fault("corrupted free slot not marked as empty: ", i);
+      return fault(function, "corrupted free slot not marked as empty: ", i);
   }
   return {};
 }
 
 // What is in the corral is in the queue besides the slots' latest notifications.
 std::string Validator::checkNotifications() const {
-  const auto fault = [](const auto&... parts) {
-    return text("Validator::doValidate() ", parts...);
-  };
+  constexpr char function[] = "doValidate";
   const Conquer::Header& table = queue_.table();
   for (std::uint32_t pos = 0; pos < table.currentPos(); ++pos) {
     const std::uint32_t slot = table[pos].slot();
@@ -105,14 +125,15 @@ std::string Validator::checkNotifications() const {
     const std::uint32_t known = queue_.positionOf(slot);
     if (queue_.shared().isInCorral(sequence)) {
       if (known == pos)
-        return fault("corral pos:", pos, " seq:", sequence, " slot:", slot, " conquerPos:", pos);
+        return fault(function, "corral pos:", pos, " seq:", sequence, " slot:", slot,
+                     " conquerPos:", pos);
       continue;
     }
     const bool isOccupied = slot < slots_.capacity() && slots_[slot].status() & AnySlot::occupied;
     if (!notified_[pos] && isOccupied)
-      return fault("occupied slot:", slot, " on deleted notification:", pos);
+      return fault(function, "occupied slot:", slot, " on deleted notification:", pos);
     if (known != pos)
-      return fault("conquer pos:", pos, " has slot:", slot, " seq:", sequence,
+      return fault(function, "conquer pos:", pos, " has slot:", slot, " seq:", sequence,
                    " with wrong conquerSlot:", known);
   }
   return {};

@@ -16,8 +16,8 @@ namespace Klast {
 /// for one check.
 class Validator {
  public:
-  /// Calls its argument with each slot that the list of records leads to.
-  using Walk = std::function<void(const std::function<void(std::uint32_t slot)>& mark)>;
+  /// Calls its argument with each slot that the list of records leads to, until that answers false.
+  using Walk = std::function<void(const std::function<bool(std::uint32_t slot)>& mark)>;
 
   Validator(Pelto::Platform::DebugHandler& handler, const RootPath& path,
             const BucketWriterTable& buckets, const SlotWriterTable& slots, ConquerWriter& queue)
@@ -29,16 +29,22 @@ class Validator {
 
  private:
   std::string findFault(std::uint32_t fenixId, const Walk& walk);
+  std::string walkOccupiedSlots(const Walk& walk);
   void markOccupied(std::uint32_t slot);
   std::string walkFreeSlots();
   std::string checkNotifications() const;
+
+  template <class... Parts>
+  void log(const char* function, const Parts&... parts) const;
+  /// A reason, which is logged at once.
+  template <class... Parts>
+  std::string fault(const char* function, const Parts&... parts) const;
 
   Pelto::Platform::DebugHandler& handler_;
   const RootPath& path_;
   const BucketWriterTable& buckets_;
   const SlotWriterTable& slots_;
   ConquerWriter& queue_;
-  std::vector<bool> occupied_;
   std::vector<bool> free_;
   std::vector<bool> notified_;  // positions in the queue that a record's slot has
   std::uint32_t occupiedCount_ = 0;

@@ -67,6 +67,7 @@ class WriterHashMap {
   std::uint32_t endOfRun(std::uint32_t bucket, std::uint32_t buckets) const;
   const Slot<V>& soundSlot(std::uint32_t index, std::uint32_t bucket, std::uint32_t steps,
                            const char* function) const;
+  bool step(const K& key, V& value, IterHint& hint) const;
   bool answer(std::uint32_t slot, std::uint32_t bucket, V& value, IterHint& hint) const;
   bool goOn(std::uint32_t reference, std::uint32_t bucket, V& value, IterHint& hint) const;
 
@@ -156,9 +157,19 @@ bool WriterHashMap<K, V>::first(std::uint32_t bucket, V& value, IterHint& hint) 
   return goOn(buckets_[bucket].ref(), bucket, value, hint);
 }
 
-// As long as the record that was answered last is where it was, its link leads to the next one.
 template <class K, class V>
 bool WriterHashMap<K, V>::next(const K& key, V& value, IterHint& hint) const {
+  const K before = key;  // it may lie in `value`
+  if (!step(key, value, hint)) return false;
+  const K& found = Ops<K, V>::keyOf(value);
+  if (!Ops<K, V>::isBehind(found, before))  // or a walk over a damaged table might never end
+    corrupt("next", "corrupt order detected key:", found, " behind key:", before);
+  return true;
+}
+
+// As long as the record that was answered last is where it was, its link leads to the next one.
+template <class K, class V>
+bool WriterHashMap<K, V>::step(const K& key, V& value, IterHint& hint) const {
   const bool isUsable = hint.slot < slots_.capacity() && hint.bucket < buckets_.numBuckets();
   if (isUsable && slots_[hint.slot].status() == hint.version &&
       Ops<K, V>::equal(keyAt(hint.slot), key) && bucketOf(key) == hint.bucket)
@@ -191,6 +202,8 @@ std::uint32_t WriterHashMap<K, V>::endOfRun(std::uint32_t bucket, std::uint32_t 
 template <class K, class V>
 void WriterHashMap<K, V>::growBuckets() {
   const std::uint32_t old = buckets_.numBuckets(), buckets = old * 2;
+  if (const std::uint32_t records = slots_.header()->occupiedSlots; records > slots_.capacity())
+    corrupt("growBuckets", "bad occupiedSlots: ", records, " capacity:", slots_.capacity());
   log(2, "growBuckets", "growing from: ", old, " to: ", buckets);
   buckets_.resize(buckets);
   for (std::uint32_t bucket = 0; bucket < old; ++bucket)

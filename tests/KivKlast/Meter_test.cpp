@@ -137,6 +137,25 @@ TEST_F(MeterTest, KeepsItsOptionsUntilItIsDetached) {
   EXPECT_THAT(counts(), ElementsAre(20));
 }
 
+TEST_F(MeterTest, IsLeftInTheMiddleOfAChangeOnlyWithItsParent) {
+  const Kiv::Ptr<::Test::Rack> rack = ::Test::rackFactory("rack");
+  meter_->parentIs(rack);
+  table_.init(KlastType::writer, true, 100);
+  meter_->sampleIs(sample(1, 10));
+  table_.directWrite(Code(2))->countIs(20);
+  EXPECT_THAT(textOf([&] { table_.controlDetach(); }),
+              StartsWith("KlastWriter::detach() unbalanced directSlot:1 containing value:"));
+  EXPECT_TRUE(table_.initialized());
+  meter_->sampleCommit(nullptr);
+  EXPECT_THAT(counts(), ElementsAre(10, 20));
+
+  table_.directWrite(Code(3));
+  meter_->parentIs(nullptr);
+  EXPECT_FALSE(table_.initialized());
+  EXPECT_THROW(meter_->sampleCommit(nullptr), Pelto::NoPermissionException);
+  EXPECT_THAT(counts(), ElementsAre());
+}
+
 TEST_F(MeterTest, LetsItsOwnerSayWhenAnAsynchronousTableIsComplete) {
   std::vector<bool> heard;
   MapDescriptor descriptor{.maxSize = 10, .asynchronous = true};
@@ -174,7 +193,10 @@ TEST_F(MeterTest, IsReachedByReflection) {
   }
   EXPECT_THAT(keys, testing::UnorderedElementsAre("1", "2"));
   EXPECT_THAT(counts(), ElementsAre());
-  EXPECT_FALSE(Kiv::GenericIf::Iterator(meter, "sample", genericIf(Code(1))));
+  Kiv::GenericIf::Iterator end(meter, "sample", genericIf(Code(1)));
+  EXPECT_FALSE(++end);
+  EXPECT_EQ(end.key()->strRep(), "0");
+  EXPECT_EQ(Kiv::valueOf<Sample>(*end.value()), Sample());
 }
 
 TEST_F(MeterTest, HandsOutTheControlOfItsTable) {

@@ -149,6 +149,11 @@ TEST_F(ControlBaseTest, StaysUsableIfAWriterFails) {
   EXPECT_TRUE(front_.isPlaceholder());
   EXPECT_EQ(front_.members(), 0u);
   front_.start = [] { return true; };
+  MapDescriptor asynchronous{.localMem = false, .maxSize = 10, .asynchronous = true};
+  asynchronous.onReadyFn = [](auto*, bool) { throw std::runtime_error("not ready"); };
+  EXPECT_THROW(front_.init(asynchronous), std::runtime_error);
+  EXPECT_FALSE(front_.initialized());
+  EXPECT_TRUE(front_.isPlaceholder());
   front_.init(writer);
   EXPECT_FALSE(front_.isPlaceholder());
 }

@@ -127,6 +127,11 @@ struct Damage {
   std::size_t offset;
   std::uint32_t word;
   const char* reason;
+
+  void happen(const Klast::RootPath& path) const {
+    const Mem::Descriptor opened = path.openFile(file, O_RDWR);
+    ASSERT_EQ(::pwrite(opened.get(), &word, 4, static_cast<off_t>(offset)), 4);
+  }
 };
 
 constexpr std::size_t slotOf(std::uint32_t index) { return 184 + 32 * (index + 1); }
@@ -138,12 +143,13 @@ const Damage damages[] = {
     {"slots", 12, 77, "will be lost"},
     {"slots", 152, 5, "checksum fail"},
     {"slots", 164, 65, "bad occupiedSlots: 65"},
-    {"slots", 164, 39, "mismatch header->occupiedSlots:39 count:40"},
+    {"slots", 164, 39, "walkedSlots:40 is greater than header->occupiedSlots:39"},
+    {"slots", 164, 41, "mismatch header->occupiedSlots:41 count:40"},
     {"slots", 168, 64, "bad freeSlots: 64"},
     {"slots", 168, 0, "corrupted free slot not marked as empty: 0"},
     {"slots", 172, 63, "bad mostSlots:63"},
     {"slots", 180, 0x08000000, "bad shmem size"},
-    {"slots", slotOf(3) + 4, 3, "duplicate slot: 3"},
+    {"slots", slotOf(3) + 4, 3, "Validator::validate caught: WriterHashMap::next() corrupt order"},
     {"slots", slotOf(3) + 4, 64, "out-of-range index: 64"},
     {"slots", slotOf(3) + 8, 4, "slot: 3 not marked as occupied"},
     {"slots", slotOf(3) + 8, 7, "stuck LOOKASIDE bit: 0x7"},
@@ -181,10 +187,7 @@ TEST_F(SharedWriter, findsDamage) {
     std::unique_ptr<Writer> writer = start();
     for (std::uint32_t i = 0; i < 40; ++i) writer->write(Record(RecordKey{i}, i), true);
     writer.reset();
-    {
-      const Mem::Descriptor file = path.openFile(each.file, O_RDWR);
-      ASSERT_EQ(::pwrite(file.get(), &each.word, 4, static_cast<off_t>(each.offset)), 4);
-    }
+    each.happen(path);
     log.clear();
     writer = start();
     EXPECT_THAT(log, HasSubstr(each.reason));
@@ -193,6 +196,63 @@ TEST_F(SharedWriter, findsDamage) {
     EXPECT_TRUE(writer->validate());
     writer->cleanup();
   }
+}
+
+// Words that somebody writes over while the writer uses them. The table has the keys 0 to 39.
+const Damage damagesMeanwhile[] = {
+    {"slots", 164, 0x7fffffff, "bad occupiedSlots: 2147483648"},
+    {"slots", slotOf(7) + 4, 6, "next() corrupt order detected key:6 behind key:7"},
+    {"conquer.1", 60, 0x7fffffff, ""},  // of no use to the writer
+    {"conquer.1", 64, 0x7fffffff, "notify() conquer index out-of-range, pos:2147483647"},
+    {"conquer.1", 68 + 8, 0x7fffffff, "notify() conquer index out-of-range, slot:2147483647"},
+    {"conquer.2", 60, 0x7fffffff, ""},
+};
+
+TEST_F(SharedWriter, survivesDamageWhileItRuns) {
+  for (const Damage& each : damagesMeanwhile) {
+    SCOPED_TRACE(std::string(each.file) + " at " + std::to_string(each.offset));
+    const std::unique_ptr<Writer> writer = start();
+    for (std::uint32_t i = 0; i < 40; ++i) writer->write(Record(RecordKey{i}, i), true);
+    each.happen(path);
+    std::string reason;
+    std::uint32_t key = 39;
+    try {
+      contents(*writer);
+      while (++key < 1000) writer->write(Record(RecordKey{key}, key), true);
+      --key;
+    } catch (const Pelto::CorruptionDetectedException& damage) {
+      reason = damage.what();
+    }
+    bool found;
+    EXPECT_EQ(writer->lookup(RecordKey{key}, found).value, key);
+    EXPECT_THAT(reason, HasSubstr(each.reason));
+    EXPECT_EQ(reason.empty(), std::string(each.reason).empty());
+    writer->cleanup();
+  }
+}
+
+// Until its commit nobody else sees anything of a change, nor does it outlive its writer.
+TEST_F(SharedWriter, stagesChangesInItsOwnMemory) {
+  std::unique_ptr<Writer> writer = start();
+  for (std::uint32_t i = 0; i < 64; ++i) writer->write(Record(RecordKey{i}, i), true);
+  const auto before = contents(*writer);
+  for (const std::uint32_t key : {3, 64}) {  // the second one needs a larger table
+    SCOPED_TRACE(key);
+    *writer->directWrite(RecordKey{key}) = Record(RecordKey{key}, 1000);
+    EXPECT_TRUE(writer->validate());
+    EXPECT_EQ(contents(*writer), before);
+    EXPECT_EQ(writer->members(), 64u);
+    Record removed;
+    EXPECT_THROW(writer->remove(RecordKey{5}, removed), Pelto::AssertionException);
+    EXPECT_THAT(log, HasSubstr(key == 3 ? "remove() unbalanced directSlot:3 containing value:3: 3 "
+                                        : "unbalanced directSlot:64 containing value:64: 1000 "));
+    writer.reset();
+    writer = start();
+    EXPECT_EQ(contents(*writer), before);
+  }
+  writer->directWrite(RecordKey{64});
+  Damage{"slots", slotOf(3) + 8, 4, ""}.happen(path);
+  EXPECT_FALSE(writer->validate());
 }
 
 // What there is stays usable, also for the next writer.

@@ -46,7 +46,13 @@ void change(std::atomic<int>& starts, const std::atomic<bool>& isOver) {
   bool found;
   for (std::uint32_t key = 0; key < constantKeys; ++key)
     value = std::max(value, table.safeLookup({key}, found).value);
-  for (std::uint32_t key = 0; key < constantKeys; ++key) table.safeWrite(Record({key}, ++value));
+  const auto write = [&](RecordKey key) {
+    const Record record(key, ++value);
+    if (value % 3) return table.safeWrite(record);
+    *table.directWrite(key) = record;
+    table.directCommit();
+  };
+  for (std::uint32_t key = 0; key < constantKeys; ++key) write({key});
   ++starts;
   while (!isOver) {
     const unsigned keys = 1 + random() % 2000, removals = random() % 10;
@@ -55,8 +61,8 @@ void change(std::atomic<int>& starts, const std::atomic<bool>& isOver) {
       if (random() % 10 < removals)
         table.safeRemove(key);
       else
-        table.safeWrite(Record(key, ++value));
-      table.safeWrite(Record({step % constantKeys}, ++value));
+        write(key);
+      write({step % constantKeys});
     }
     loop.dispatch();
   }
