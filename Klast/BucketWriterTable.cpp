@@ -1,5 +1,6 @@
 #include "Klast/BucketWriterTable.h"
 
+#include "Klast/attachFile.h"
 #include "Mem/page.h"
 #include "Pelto/DebugHandler.h"
 #include "Pelto/Exception.h"
@@ -8,44 +9,28 @@ namespace Klast {
 
 using Pelto::Util::text;
 
-template <class... Parts>
-static void trace(Pelto::Platform::DebugHandler& handler, unsigned level, const char* function,
-                  const Parts&... parts) {
-  Pelto::Platform::log(handler, level, "Klast/BucketWriter", function, "BucketWriter::", function,
-                       "() ", parts...);
-}
-
 bool BucketWriterTable::attach(std::uint32_t fenixId) {
   detach();
-  const std::uint32_t existing = region_.memSize();
-  map(Buckets::least);
-  if (canTakeOver(existing, fenixId)) {
-    map(header_->numBuckets.value);
-    trace(handler_, 2, "attach", "to existing ", region_.getFilename(),
-          "numBuckets: ", header_->numBuckets);
-    header_->trace(handler_);
-    return false;
-  }
-  if (existing) {
-    region_.detach();
-    region_.removeFile();
-    map(Buckets::least);
-  }
-  header_->format(fenixId);
-  trace(handler_, existing ? 1 : 2, "attach", existing ? "re-formatted " : "to new file ",
-        region_.getFilename());
+  const bool isReplaced = attachFile(
+      log_, "attach", region_, Buckets::least, [this](std::uint32_t buckets) { map(buckets); },
+      [&](std::uint32_t fileSize) { return bucketsIn(fileSize, fenixId); },
+      [&] { header_->format(fenixId); });
   header_->trace(handler_);
-  return existing != 0;
+  return isReplaced;
 }
 
-bool BucketWriterTable::canTakeOver(std::uint32_t existing, std::uint32_t fenixId) {
+/// How many buckets the file has, or 0 if it can't be taken over.
+std::uint32_t BucketWriterTable::bucketsIn(std::uint32_t fileSize, std::uint32_t fenixId) {
   std::string reason;
-  if (!existing || header_->fenix != fenixId ||
-      !header_->validate(handler_, existing, fenixId, reason))
-    return false;
-  if (Buckets::isPossible(header_->numBuckets.value)) return true;
-  trace(handler_, 0, "attach", "found invalid numBuckets:", header_->numBuckets);
-  return false;
+  if (header_->fenix != fenixId || !header_->validate(handler_, fileSize, fenixId, reason))
+    return 0;
+  const Mem::VerU32 buckets = header_->numBuckets;
+  if (!Buckets::isPossible(buckets.value)) {
+    log_(0, "attach", "found invalid numBuckets:", buckets);
+    return 0;
+  }
+  log_(2, "attach", "to existing ", region_.getFilename(), "numBuckets: ", buckets);
+  return buckets.value;
 }
 
 void BucketWriterTable::map(std::uint32_t buckets) {

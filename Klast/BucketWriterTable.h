@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "Klast/BucketTable.h"
+#include "Klast/Tracer.h"
 #include "Klast/WriterCounters.h"
 
 namespace Klast {
@@ -12,7 +13,9 @@ class BucketWriterTable : public BucketTable {
  public:
   BucketWriterTable(Pelto::Platform::DebugHandler& handler, const RootPath& path, bool localMem,
                     Writer::Counters& counters)
-      : BucketTable(handler, path, localMem), counters_(counters) {}
+      : BucketTable(handler, path, localMem),
+        log_(handler, "Klast/BucketWriter", "BucketWriter::"),
+        counters_(counters) {}
 
   /// As SlotWriterTable::attach().
   bool attach(std::uint32_t fenixId);
@@ -31,10 +34,11 @@ class BucketWriterTable : public BucketTable {
   const Mem::SharedMemWrapper& region() const noexcept { return region_; }
 
  private:
-  bool canTakeOver(std::uint32_t existing, std::uint32_t fenixId);
+  std::uint32_t bucketsIn(std::uint32_t fileSize, std::uint32_t fenixId);
   void map(std::uint32_t buckets);
   [[noreturn]] void throwOutOfRange(std::uint32_t bucket) const;
 
+  const Tracer log_;
   Writer::Counters& counters_;
   std::uint32_t numBuckets_ = 0;
 };

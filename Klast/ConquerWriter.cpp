@@ -4,6 +4,7 @@
 #include <new>
 #include <utility>
 
+#include "Klast/attachFile.h"
 #include "Mem/page.h"
 #include "Pelto/DebugHandler.h"
 #include "Pelto/Exception.h"
@@ -12,12 +13,6 @@
 namespace Klast {
 
 using Pelto::Util::text;
-
-template <class... Parts>
-void ConquerWriter::log(unsigned level, const char* function, const Parts&... parts) const {
-  Pelto::Platform::log(Conquer::handler_, level, "Klast/ConquerWriter", function,
-                       "ConquerWriter::", function, "() ", parts...);
-}
 
 template <class... Parts>
 [[noreturn, gnu::cold]] static void corrupt(const Parts&... parts) {
@@ -35,35 +30,29 @@ static std::uint32_t capacityOf(std::uint64_t bytes) {
 
 bool ConquerWriter::attach(std::uint32_t fenixId) {
   detach();
-  const bool isFirstNew = attachFile(ConquerTableId::primary, fenixId);
-  const bool isSecondNew = attachFile(ConquerTableId::secondary, fenixId);
+  const bool isFirstNew = attachConquer(ConquerTableId::primary, fenixId);
+  const bool isSecondNew = attachConquer(ConquerTableId::secondary, fenixId);
   getTable();
   return isFirstNew || isSecondNew;
 }
 
-bool ConquerWriter::attachFile(ConquerTableId id, std::uint32_t fenixId) {
-  Mem::SharedMemWrapper& file = region(id);
-  const std::uint32_t existing = file.memSize(), capacity = capacityOf(Mem::pageSize_);
-  std::string reason;
-  map(id, capacity);
-  if (existing && header(id)->fenix == fenixId &&
-      header(id)->validate(Conquer::handler_, existing, fenixId, reason)) {
-    map(id, header(id)->notifications.value);
-    log(2, "attachConquer", "to existing ", file.getFilename());
-    header(id)->trace(Conquer::handler_);
-    return false;
-  }
-  if (existing) {  // whose readers keep it
-    file.detach();
-    file.removeFile();
-    map(id, capacity);
-    sequence_ = 0;
-  }
-  header(id)->format(fenixId, capacity);
-  log(existing ? 1 : 2, "attachConquer", existing ? "re-formatted " : "to new file ",
-      file.getFilename());
-  header(id)->trace(Conquer::handler_);
-  return existing != 0;
+bool ConquerWriter::attachConquer(ConquerTableId id, std::uint32_t fenixId) {
+  constexpr char function[] = "attachConquer";
+  const std::uint32_t inNew = capacityOf(Mem::pageSize_);
+  const auto itemsIn = [&](std::uint32_t fileSize) {
+    std::string reason;
+    const Header& found = *header(id);
+    if (found.fenix != fenixId || !found.validate(log_.handler(), fileSize, fenixId, reason))
+      return 0u;
+    log_(2, function, "to existing ", region(id).getFilename());
+    return found.notifications.value;
+  };
+  const bool isReplaced = attachFile(
+      log_, function, region(id), inNew, [&](std::uint32_t capacity) { map(id, capacity); },
+      itemsIn, [&] { header(id)->format(fenixId, inNew); });
+  if (isReplaced) sequence_ = 0;
+  header(id)->trace(log_.handler());
+  return isReplaced;
 }
 
 void ConquerWriter::map(ConquerTableId id, std::uint64_t notifications) {
@@ -82,7 +71,7 @@ void ConquerWriter::detach() noexcept {
 }
 
 void ConquerWriter::removeFiles() const {
-  log(3, "cleanup");
+  log_(3, "cleanup");
   for (const Mem::SharedMemWrapper& each : regions_) each.removeFile();
 }
 
@@ -91,7 +80,7 @@ void ConquerWriter::resize(ConquerTableId id, std::uint32_t notifications) {
   Mem::SharedMemWrapper& file = region(id);
   const std::uint32_t whole = Mem::roundUpToWholePage(size(notifications));
   const std::uint32_t capacity = capacityOf(whole), old = room(id).capacity;
-  log(2, "resize", file.getFilename(), " from ", old, " to ", capacity, " notifications");
+  log_(2, "resize", file.getFilename(), " from ", old, " to ", capacity, " notifications");
   const char* const before = file.base();
   if (!file.resize(Mem::clamped(size(capacity))))
     throw Pelto::MemoryResourceException(
@@ -118,19 +107,19 @@ void ConquerWriter::growPositions(std::uint32_t slots) try {
 [[gnu::always_inline]] inline bool ConquerWriter::tombstone(std::uint32_t slot) {
   const std::uint32_t pos = positionOf(slot);
   if (pos == none) {
-    log(9, "tombstone", "slot:", slot, " not in conquer");
+    log_(9, "tombstone", "slot:", slot, " not in conquer");
     return false;
   }
   Header& table = *current();
   if (table[pos].slot() != slot)
     corrupt("tombstone() conquer slot mismatch, slot:", table[pos].slot(), " index:", slot);
   if (queue()->isInCorral(table[pos].sequence())) {
-    log(9, "tombstone", "ignoring tomb.seq:", table[pos].sequence(),
-        " corralStart:", queue()->corralStart, " corralEnd: ", queue()->corralEnd);
+    log_(9, "tombstone", "ignoring tomb.seq:", table[pos].sequence(),
+         " corralStart:", queue()->corralStart, " corralEnd: ", queue()->corralEnd);
     return false;
   }
-  log(9, "tombstone", "tombstoning ", pos, " with sequence:", table[pos].sequence(), " for slot ",
-      slot, " currentPos ", table.currentPos());
+  log_(9, "tombstone", "tombstoning ", pos, " with sequence:", table[pos].sequence(), " for slot ",
+       slot, " currentPos ", table.currentPos());
   table[pos].slotIs(Notification::tombstone);
   positions_[slot] = none;
   ++counters_.tombstones;
@@ -143,7 +132,7 @@ void ConquerWriter::withdraw(std::uint32_t slot) {
 
 // All that can fail comes before the first change.
 void ConquerWriter::notify(std::uint32_t slot) {
-  log(9, "notify", "notifying slot ", slot);
+  log_(9, "notify", "notifying slot ", slot);
   if (slot >= positions_.size()) growPositions(std::max(slot + 1, 2 * slot));
   Header* table = current();
   if (table->currentPos() >= room(currentId_).capacity) {
@@ -168,27 +157,27 @@ std::uint64_t ConquerWriter::prune() const {
   if (!pruneConquer_) return 0;
   const std::uint64_t old = queue()->minSeq();
   if (isWaiting_) {
-    log(9, "prune", "cannot prune, waiting for readers");
+    log_(9, "prune", "cannot prune, waiting for readers");
     return old;
   }
   const std::uint64_t lowest = std::min(lowestSequence(""), sequence_);
-  log(9, "prune", "pruning up to minSeq:", lowest, " (old minSeq:", old,
-      ") current sequence: ", sequence_);
+  log_(9, "prune", "pruning up to minSeq:", lowest, " (old minSeq:", old,
+       ") current sequence: ", sequence_);
   return std::max(old, lowest);
 }
 
 // What is needed is copied to the other file. Nothing has changed until that has room.
 void ConquerWriter::compact(std::uint64_t minSeq) {
   const std::uint32_t end = current()->currentPos(), capacity = room(currentId_).capacity;
-  log(5, "compact", "compacting ", currentId_ == ConquerTableId::primary ? "primary" : "secondary",
-      " table conquerPos:", end, " minSeq:", minSeq, " sequence_:", sequence_);
+  log_(5, "compact", "compacting ", currentId_ == ConquerTableId::primary ? "primary" : "secondary",
+       " table conquerPos:", end, " minSeq:", minSeq, " sequence_:", sequence_);
   if (end > capacity) corrupt("notify() conquer index out-of-range, pos:", end, " max:", capacity);
   std::uint32_t first = firstToKeep(minSeq), live = liveFrom(first);
   try {
     makeRoom(live);
   } catch (const Pelto::MemoryResourceException& full) {
     // The change must be told. So the shadows that are behind have to compare their whole copies.
-    log(1, "compact", "forgets all changes: ", full.msg());
+    log_(1, "compact", "forgets all changes: ", full.msg());
     first = firstToKeep(minSeq = sequence_);
     makeRoom(live = liveFrom(first));
   }
@@ -287,7 +276,7 @@ void ConquerWriter::markShrinkStart() {
   if (readers_ == 0) return;
   queue()->corralStart = sequence_ + 1;
   queue()->corralEnd = 0;
-  log(5, "markShrinkStart", "corralStart:", queue()->corralStart);
+  log_(5, "markShrinkStart", "corralStart:", queue()->corralStart);
 }
 
 // Also if its readers have gone meanwhile: one that stays open would keep the table from ever
@@ -299,7 +288,7 @@ void ConquerWriter::markShrinkEnd() {
     shared.corralEnd = sequence_;
   else
     shared.corralStart = shared.corralEnd = 0;
-  log(5, "markShrinkEnd", "corralStart:", shared.corralStart, " corralEnd:", shared.corralEnd);
+  log_(5, "markShrinkEnd", "corralStart:", shared.corralStart, " corralEnd:", shared.corralEnd);
 }
 
 void ConquerWriter::adjustCorral(std::uint64_t minSeq) {
@@ -309,15 +298,15 @@ void ConquerWriter::adjustCorral(std::uint64_t minSeq) {
     shared.corralStart = shared.corralEnd = 0;
   else
     shared.corralStart = std::max(shared.corralStart, minSeq + 1);
-  log(5, "adjustCorral", "corralStart:", shared.corralStart, " corralEnd:", shared.corralEnd,
-      " minSeq:", minSeq);
+  log_(5, "adjustCorral", "corralStart:", shared.corralStart, " corralEnd:", shared.corralEnd,
+       " minSeq:", minSeq);
 }
 
 // Readers.
 
 void ConquerWriter::updateNumReaders() {
-  log(5, "updateNumReaders", "waitingForReaders:", isWaiting_, " readers:", readers_,
-      " numReaders:", queue()->numReaders);
+  log_(5, "updateNumReaders", "waitingForReaders:", isWaiting_, " readers:", readers_,
+       " numReaders:", queue()->numReaders);
   if (!isWaiting_)
     queue()->numReaders = readers_;
   else if (queue()->numReaders == readers_)
@@ -326,12 +315,12 @@ void ConquerWriter::updateNumReaders() {
 
 void ConquerWriter::updateSequence(std::uint64_t previous, std::uint64_t sequence) {
   const std::uint64_t corralEnd = queue()->corralEnd;
-  log(9, "updateSequence", "prevSeq:", previous, " seq:", sequence, " corralEnd:", corralEnd);
+  log_(9, "updateSequence", "prevSeq:", previous, " seq:", sequence, " corralEnd:", corralEnd);
   if (!corralEnd || previous >= corralEnd || sequence < corralEnd) return;
   const std::uint64_t minSeq = prune();
   const bool isPassedByAll = corralEnd <= minSeq;
-  log(isPassedByAll ? 5 : 9, "updateSequence", "updated seq:", sequence, " from reader ",
-      isPassedByAll ? "will" : "NOT", " prune entire corralEnd:", corralEnd);
+  log_(isPassedByAll ? 5 : 9, "updateSequence", "updated seq:", sequence, " from reader ",
+       isPassedByAll ? "will" : "NOT", " prune entire corralEnd:", corralEnd);
   if (!isPassedByAll) return;
   compact(minSeq);
   shrinker_.shrink();
@@ -339,13 +328,13 @@ void ConquerWriter::updateSequence(std::uint64_t previous, std::uint64_t sequenc
 
 bool ConquerWriter::quiesced() const {
   const std::uint64_t lowest = lowestSequence("");
-  log(5, "quiesced", "sequence_:", sequence_, " lowestSeq:", lowest);
+  log_(5, "quiesced", "sequence_:", sequence_, " lowestSeq:", lowest);
   return lowest >= sequence_;
 }
 
 bool ConquerWriter::clientQuiesced(const std::string& reader) const {
   const std::uint64_t lowest = lowestSequence(reader);
-  log(5, "clientQuiesced", "readerName:", reader, " sequence_:", sequence_, " lowestSeq:", lowest);
+  log_(5, "clientQuiesced", "readerName:", reader, " sequence_:", sequence_, " lowestSeq:", lowest);
   return lowest == sequence_;
 }
 
@@ -358,7 +347,7 @@ bool ConquerWriter::validate(std::uint32_t fenixId, std::uint32_t mostSlots, std
   const std::string fault = findFault(fenixId, mostSlots, positions, live, newest);
   if (!fault.empty()) {
     reason = fault;
-    Pelto::Platform::log(Conquer::handler_, 0, "Klast/ConquerWriter", "validate", reason);
+    Pelto::Platform::log(log_.handler(), 0, "Klast/ConquerWriter", "validate", reason);
     return false;
   }
   positions_ = std::move(positions);
@@ -372,8 +361,7 @@ std::string ConquerWriter::findFault(std::uint32_t fenixId, std::uint32_t mostSl
                                      std::uint64_t& newest) {
   std::string reason;
   for (const ConquerTableId id : {ConquerTableId::primary, ConquerTableId::secondary})
-    if (!header(id)->validate(Conquer::handler_, region(id).memSize(), fenixId, reason))
-      return reason;
+    if (!header(id)->validate(log_.handler(), region(id).memSize(), fenixId, reason)) return reason;
   getTable();
   const Header &table = *current(), &shared = *queue();
   const auto fault = [](const auto&... parts) {

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "Klast/ConquerTable.h"
+#include "Klast/Tracer.h"
 #include "Klast/WriterCounters.h"
 #include "Mem/WriterKickSm.h"
 
@@ -35,6 +36,7 @@ class ConquerWriter : public Conquer, public Mem::WriterKickSm {
                 KlastShrinker& shrinker)
       : Conquer(handler, path, localMem),
         WriterKickSm(handler, path, localMem),
+        log_(handler, "Klast/ConquerWriter", "ConquerWriter::"),
         counters_(counters),
         pruneConquer_(pruneConquer),
         shrinker_(shrinker) {}
@@ -75,7 +77,7 @@ class ConquerWriter : public Conquer, public Mem::WriterKickSm {
     std::uint32_t shrinkBelow = 0;  // what is needed
   };
 
-  bool attachFile(ConquerTableId id, std::uint32_t fenixId);
+  bool attachConquer(ConquerTableId id, std::uint32_t fenixId);
   void map(ConquerTableId id, std::uint64_t notifications);
   void resize(ConquerTableId id, std::uint32_t notifications);
   void growPositions(std::uint32_t slots);
@@ -100,9 +102,7 @@ class ConquerWriter : public Conquer, public Mem::WriterKickSm {
   void updateNumReaders() override;
   void updateSequence(std::uint64_t previous, std::uint64_t sequence) override;
 
-  template <class... Parts>
-  void log(unsigned level, const char* function, const Parts&... parts) const;
-
+  const Tracer log_;
   Writer::Counters& counters_;
   const bool pruneConquer_;
   KlastShrinker& shrinker_;

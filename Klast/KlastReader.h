@@ -7,27 +7,44 @@
 #include "Klast/KlastBase.h"
 #include "Klast/RootPath.h"
 #include "Klast/SlotReaderTable.h"
+#include "Klast/Tracer.h"
 #include "Klast/Util.h"
-#include "Pelto/DebugHandler.h"
 #include "Pelto/Exception.h"
 #include "SharedMem/FenixFile.h"
 
 namespace Klast {
 
+// The writer changes a table while others read it, and neither waits for the other. Each load of a
+// reader may come between any two stores of the writer. What makes the answers right:
+//
+// 1. All records are one list; SlotLink.h says how it is sorted. What was read behind a link, the
+// next link included, was in the list if the link has the same version afterwards.
+//
+// 2. A record is complete, and its status says that it is there, before one store links it. It is
+// unlinked before its slot is free. So the words of a slot change only while no link leads there,
+// or by rule 3.
+//
+// 3. A record that changes is complete in the header's image before its status sends readers there,
+// and in its slot before the status calls them back. So a copy is one record if the status was the
+// same before and behind it.
+//
+// 4. New buckets lead to their records, and new slots are free, before their number is told. Only
+// then do the runs of the old buckets end earlier. When there are fewer, the runs are joined and
+// the records moved first, then the number is told, and only then does the rest go.
+//
+// 5. Slots and buckets that come back may begin the versions of their links anew. So only the
+// versions of both numbers tell that something has been away: each operation ends by comparing
+// them, and is done again if one has changed. What contradicts itself is damage only if none has.
+
 /// Reads the table of another process in its memory: without a copy of it, without locks, and
 /// without waiting for the writer. One thread uses it. Once the writer has left or started anew, it
 /// goes on reading the files that it has.
-//
-// A walk follows links. What it reads behind a link is true if the link still has its version then;
-// otherwise it begins again. What no change of the writer explains is damage, or comes from a
-// mapping that is older than the files. So each operation ends by following their size; if it had
-// changed, all of it is done again.
 template <class K, class V>
 class KlastReader final : public KlastBase<K, V> {
  public:
   KlastReader(Pelto::Platform::DebugHandler& handler, const std::string& name, const Ops<K, V>& ops)
       : KlastBase<K, V>(ops),
-        handler_(handler),
+        log_(handler, "Klast/KlastReader", "KlastReader::"),
         path_(name),
         buckets_(handler, path_, counters_),
         slots_(handler, path_, counters_) {}
@@ -91,8 +108,15 @@ class KlastReader final : public KlastBase<K, V> {
     const SlotLink* link_;
     SlotLink then_;
   };
-  /// Where a search ends: at a record, or with the version 0 at a link that leads to none.
-  using Place = IterHint;
+  /// Where a search ends: at a record of this bucket, or at what follows the bucket's last one.
+  struct Place {
+    std::uint32_t ref;
+    std::uint32_t bucket;
+    std::uint32_t status = 0;  // of the record
+
+    bool isRecord() const noexcept { return Ref::isSlot(ref); }
+    IterHint hint() const noexcept { return {status, ref, bucket}; }
+  };
   enum class Wanted { same, following };
 
   /// Finds the key, or the first record that sorts behind it, in the run of the key's bucket.
@@ -111,13 +135,16 @@ class KlastReader final : public KlastBase<K, V> {
     return slots_.read(slots_[slot], [&](const Slot<V>& image) { image.copyValue(value); });
   }
   /// Remembers which record is answered.
-  void foundAt(const Place& place) const { slots_.anchorIs(slots_[place.slot], place.version); }
+  void foundAt(const Place& place) const { slots_.anchorIs(slots_[place.ref], place.status); }
   bool answer(bool found) const {
     if (!found) slots_.anchorDel();
     return found;
   }
 
-  void require(const char* function, const Place& place, const V& value) const;
+  /// What the list leads to is a record, and one of its bucket. Two of the words depend on who
+  /// asks.
+  void require(const Place& place, const V& value, const char* function, const char* keyIs,
+               const char* bucketIs) const;
   void verifyNextBucket(std::uint32_t bucket, std::uint32_t next) const;
   /// The writer may be about to double or halve the number of buckets: then a run is still, or
   /// already, that of half as many.
@@ -130,17 +157,12 @@ class KlastReader final : public KlastBase<K, V> {
   }
 
   template <class... Parts>
-  void log(unsigned level, const char* function, const Parts&... parts) const {
-    Pelto::Platform::log(handler_, level, "Klast/KlastReader", function, "KlastReader::", function,
-                         "() ", parts...);
-  }
-  template <class... Parts>
   [[noreturn, gnu::cold]] static void fail(const char* function, const Parts&... parts) {
     throw CorruptionDetectedException(
         Pelto::Util::text("KlastReader::", function, "() ", parts...));
   }
 
-  Pelto::Platform::DebugHandler& handler_;
+  const Tracer log_;
   const RootPath path_;
   std::uint32_t fenixId_ = 0;
   // Reading changes what is mapped, not what the table says.
@@ -155,12 +177,12 @@ bool KlastReader<K, V>::initialize() {
   constexpr char function[] = "initialize";
   if (!Mem::Atomics::checkCpuSupport()) {
     constexpr char reason[] = "Hardware does not support Atomics";
-    Pelto::Platform::log(handler_, 0, "Klast/KlastReader", function, reason);
+    Pelto::Platform::log(log_.handler(), 0, "Klast/KlastReader", function, reason);
     throw Pelto::InvalidInitializeException(reason);
   }
   if (this->initialized_) return true;
   const auto fails = [&](const char* why) {
-    log(0, function, "failed to ", why);
+    log_(0, function, "failed to ", why);
     return false;
   };
   if (!buckets_.attach()) return fails("attach to buckets");
@@ -172,21 +194,21 @@ bool KlastReader<K, V>::initialize() {
                               : !slots_.validate(fenixId_, reason) ? "validate slots"
                                                                    : nullptr;
   if (unsound) {
-    Util::writeCorruptionFile(handler_, path_, reason);
+    Util::writeCorruptionFile(log_.handler(), path_, reason);
     return fails(unsound);
   }
   this->initialized_ = true;
-  log(1, function, "success ", path_, " capacity: ", capacity(), " fenixId: ", fenixId_);
+  log_(1, function, "success ", path_, " capacity: ", capacity(), " fenixId: ", fenixId_);
   return true;
 }
 
 template <class K, class V>
 void KlastReader<K, V>::detach() {
-  if (!this->initialized_) return log(5, "detach", "already detached");
+  if (!this->initialized_) return log_(5, "detach", "already detached");
   buckets_.detach();
   slots_.detach();
   this->initialized_ = false;
-  log(1, "detach", path_, " detached");
+  log_(1, "detach", path_, " detached");
 }
 
 // The same place in other files can have had as many changes. So the identity of their writer
@@ -229,8 +251,10 @@ template <class K, class V>
 bool KlastReader<K, V>::first(V& value, IterHint& hint) const {
   const bool found = settled([&] {
     const Place place = doFirst(0, value);
-    if (place.version) foundAt(hint = place);
-    return place.version != 0;
+    if (!place.isRecord()) return false;
+    foundAt(place);
+    hint = place.hint();
+    return true;
   });
   if (!found) value = this->ops_.defaultValue();
   return answer(found);
@@ -260,12 +284,12 @@ template <class K, class V>
 bool KlastReader<K, V>::safeValue(std::uint32_t slot, V& value) const {
   const std::uint32_t there = numSlots();
   if (slot >= there)
-    log(5, "safeValue", "slotIndex:", slot, " shmemCapacity:", there, ", returning not found");
+    log_(5, "safeValue", "slotIndex:", slot, " shmemCapacity:", there, ", returning not found");
   else
     try {
       return getValue(slot, value);
     } catch (const CorruptionDetectedException&) {
-      log(5, "safeValue", "unable to retrieve slotIndex:", slot, ", returning not found");
+      log_(5, "safeValue", "unable to retrieve slotIndex:", slot, ", returning not found");
     }
   return answer(false);
 }
@@ -281,7 +305,7 @@ template <typename KlastReader<K, V>::Wanted wanted>
     Followed link(buckets_[bucket]);
     for (std::uint32_t steps = 1;; ++steps) {
       const std::uint32_t at = link.ref();
-      if (!Ref::isSlot(at)) return {0, at, bucket};
+      if (!Ref::isSlot(at)) return {at, bucket};
       if (steps > capacity())
         fail(function, "hash chain cycle detected, slotCount:", steps, " capacity:", capacity());
 
@@ -296,15 +320,15 @@ template <typename KlastReader<K, V>::Wanted wanted>
         if (isLookup ? isSame : isPast) image.copyValue(value);
       });
       const Followed next(slot.link);
-      if constexpr (!isLookup) log(9, function, key, " comparing slot ", at, ' ', found);
+      if constexpr (!isLookup) log_(9, function, key, " comparing slot ", at, ' ', found);
       if (!link.holds()) break;
       if (!(status & Slot<V>::occupied))
         fail(function, "slot:", at, " not marked as occupied key:", found);
-      if (isLookup && isSame) return {status, at, bucket};
+      if (isLookup && isSame) return {at, bucket, status};
       if (!belongs(found, bucket))
         fail(function, "corrupt key detected key:", found,
              isLookup ? " bucketIndex:" : " bucketIndex ", bucket);
-      if (isPast) return isLookup ? Place{0, Ref::end, bucket} : Place{status, at, bucket};
+      if (isPast) return isLookup ? Place{Ref::end, bucket} : Place{at, bucket, status};
       link = next;
     }
   }
@@ -313,15 +337,15 @@ template <typename KlastReader<K, V>::Wanted wanted>
 template <class K, class V>
 bool KlastReader<K, V>::doLookup(const K& key, V& value) const {
   if (buckets_.count() == 0) {
-    log(5, "doLookup", "bucket table detached");
+    log_(5, "doLookup", "bucket table detached");
     return false;
   }
   const Place place = search<Wanted::same>(key, value);
-  if (place.version) [[likely]] {
+  if (place.isRecord()) [[likely]] {
     foundAt(place);
     return true;
   }
-  if (place.slot != Ref::end) (void)buckets_[Ref::bucket(place.slot)];
+  if (place.ref != Ref::end) (void)buckets_[Ref::bucket(place.ref)];
   buckets_.checkResize();
   return false;
 }
@@ -334,10 +358,10 @@ auto KlastReader<K, V>::doFirst(std::uint32_t bucket, V& value) const -> Place {
     const Followed link(buckets_[bucket]);
     const std::uint32_t at = link.ref();
     if (Ref::isSlot(at)) {
-      const Place place{copy(at, value), at, bucket};
+      const Place place{at, bucket, copy(at, value)};
       if (link.holds()) {
-        require("first", place, value);
-        log(9, "first", value, " found at bucket ", bucket, ", saving ", place);
+        require(place, value, "first", "corrupt key detected, key:", " bucket:");
+        log_(9, "first", value, " found at bucket ", bucket, ", saving ", place.hint());
         return place;
       }
       ++counters_.chainRetries;
@@ -349,40 +373,41 @@ auto KlastReader<K, V>::doFirst(std::uint32_t bucket, V& value) const -> Place {
       fail("first", "has bucket cycle detected, bucketCount: ", hops, " numBuckets: ", count);
     bucket = Ref::bucket(at);
   }
-  log(8, "first", "none found!");
-  return {};
+  log_(8, "first", "none found!");
+  return {Ref::end, bucket};
 }
 
 template <class K, class V>
 bool KlastReader<K, V>::doNext(const K& key, V& value, IterHint& hint) const {
   if (buckets_.count() == 0) return false;
-  Place next;
+  Place next{Ref::end, hint.bucket};
   const bool isFollowed = follow(hint, key, value, next);
   if (!isFollowed) {
     ++counters_.shadowHintMisses;
     next = search<Wanted::following>(key, value);
   }
-  if (!next.version) {
-    const std::uint32_t bucket = Ref::bucket(next.slot);
+  if (!next.isRecord()) {
+    const std::uint32_t bucket = Ref::bucket(next.ref);
     verifyNextBucket(next.bucket, bucket);
-    if (next.slot != Ref::end) {
-      log(9, "doNext", key, " next bucket ", bucket);
+    if (next.ref != Ref::end) {
+      log_(9, "doNext", key, " next bucket ", bucket);
       next = doFirst(bucket, value);
     }
   }
-  if (!next.version) {
-    log(9, "doNext", key, " failed");
+  if (!next.isRecord()) {
+    log_(9, "doNext", key, " failed");
     return false;
   }
   // Or an iteration over a damaged table might never end.
   if (!this->ops_.isBehind(this->ops_.keyOf(value), key))
     fail("doNext", "corrupt order detected key:", this->ops_.keyOf(value), " behind key:", key);
   if (isFollowed)
-    log(9, "doNext", key, " success ", value, " using ", hint, ", saving new slot hint ",
-        next.slot);
+    log_(9, "doNext", key, " success ", value, " using ", hint, ", saving new slot hint ",
+         next.ref);
   else
-    log(9, "doNext", key, " success ", value, ", saving ", next);
-  foundAt(hint = next);
+    log_(9, "doNext", key, " success ", value, ", saving ", next.hint());
+  foundAt(next);
+  hint = next.hint();
   return true;
 }
 
@@ -395,24 +420,21 @@ bool KlastReader<K, V>::follow(const IterHint& hint, const K& key, V& value, Pla
   // The key too: the hint can be from the files of another writer.
   const bool isSame = this->ops_.equal(slot.template key<K>(), key);
   if (!isSame || slot.status() != hint.version) return false;
-  next = {0, link.ref(), hint.bucket};
-  if (!Ref::isSlot(next.slot)) return true;
-  next.version = copy(next.slot, value);
+  next = {link.ref(), hint.bucket};
+  if (!next.isRecord()) return true;
+  next.status = copy(next.ref, value);
   if (!link.holds()) return false;
-  require("doNext", next, value);
+  require(next, value, "doNext", "corrupt key detected key:", " bucketIndex ");
   return true;
 }
 
-/// What the list leads to is a record, and one of this bucket.
 template <class K, class V>
-void KlastReader<K, V>::require(const char* function, const Place& place, const V& value) const {
+void KlastReader<K, V>::require(const Place& place, const V& value, const char* function,
+                                const char* keyIs, const char* bucketIs) const {
   const K& key = this->ops_.keyOf(value);
-  const bool isFirst = function[0] == 'f';
-  if (!(place.version & Slot<V>::occupied))
-    fail(function, "slot:", place.slot, " not marked as occupied key:", key);
-  if (!belongs(key, place.bucket))
-    fail(function, "corrupt key detected", isFirst ? "," : "", " key:", key,
-         isFirst ? " bucket:" : " bucketIndex ", place.bucket);
+  if (!(place.status & Slot<V>::occupied))
+    fail(function, "slot:", place.ref, " not marked as occupied key:", key);
+  if (!belongs(key, place.bucket)) fail(function, keyIs, key, bucketIs, place.bucket);
 }
 
 template <class K, class V>

@@ -7,6 +7,7 @@
 #include "Klast/ConquerWriter.h"
 #include "Klast/KlastBase.h"
 #include "Klast/MapDescriptor.h"
+#include "Klast/Tracer.h"
 #include "Klast/Validator.h"
 #include "Klast/WriterHashMap.h"
 #include "Klast/WriterIdentity.h"
@@ -16,17 +17,15 @@ namespace Klast {
 /// The one writer of a table: in files that other processes read meanwhile, or in the memory of
 /// this one.
 //
-// Readers look at any moment. So a new record is complete before the one store that links it; one
-// that changes is complete in the header's image before its slot says so, and in its slot before
-// that says no longer; and one that goes is unlinked before its slot is free. Then comes the
-// notification.
+// Readers look at any moment. So the order of its stores is that of the rules in KlastReader.h, and
+// then comes the notification.
 template <class K, class V>
 class KlastWriter : public KlastBase<K, V>, private KlastShrinker {
  public:
   KlastWriter(Pelto::Platform::DebugHandler& handler, const std::string& name, const Ops<K, V>& ops,
               const MapDescriptor& options, const std::string& classType)
       : KlastBase<K, V>(ops),
-        handler_(handler),
+        log_(handler, "Klast/KlastWriter", "KlastWriter::"),
         localMem_(options.localMem),
         path_(name),
         slots_(handler, path_, options, counters_,
@@ -93,18 +92,13 @@ class KlastWriter : public KlastBase<K, V>, private KlastShrinker {
   [[noreturn, gnu::cold]] void failUnpaired(const char* operation, const Parts&... parts) const;
 
   template <class... Parts>
-  void log(unsigned level, const char* function, const Parts&... parts) const {
-    Pelto::Platform::log(handler_, level, "Klast/KlastWriter", function, "KlastWriter::", function,
-                         "() ", parts...);
-  }
-  template <class... Parts>
   [[noreturn, gnu::cold]] void fail(const char* function, const Parts&... parts) const {
     Pelto::debugAndThrowAssertException(
-        &handler_, "Klast/KlastWriter", function,
+        &log_.handler(), "Klast/KlastWriter", function,
         Pelto::Util::text("KlastWriter::", function, "() ", parts...));
   }
 
-  Pelto::Platform::DebugHandler& handler_;
+  const Tracer log_;
   const bool localMem_;
   const RootPath path_;
   SharedMem::FenixId fenixId_ = 0;
@@ -125,7 +119,7 @@ bool KlastWriter<K, V>::initialize() {
   if (this->initialized_) return true;
   if (!localMem_ && !Mem::Atomics::checkCpuSupport()) {
     const std::string reason = "Hardware does not support Atomics";
-    Pelto::Platform::log(handler_, 0, "Klast/KlastWriter", "initialize", reason);
+    Pelto::Platform::log(log_.handler(), 0, "Klast/KlastWriter", "initialize", reason);
     throw Pelto::InvalidInitializeException(reason);
   }
   queue_.createKickSocket();
@@ -142,19 +136,19 @@ void KlastWriter<K, V>::attach() {
   directSlot_ = none;
   fenixId_ = localMem_ ? WriterIdentity::local() : WriterIdentity::ofTable(path_);
   if (!attachFiles() || !validate()) {
-    log(1, "attach", "failed, all entries from ", path_, " will be lost");
+    log_(1, "attach", "failed, all entries from ", path_, " will be lost");
     fenixId_ = WriterIdentity::next(fenixId_);
     attachFiles();
     if (!validate()) {
       const std::string reason = "KlastWriter::attach() failed validation";
-      Pelto::Platform::log(handler_, 0, "Klast/KlastWriter", "attach", reason);
+      Pelto::Platform::log(log_.handler(), 0, "Klast/KlastWriter", "attach", reason);
       throw Pelto::InvalidInitializeException(reason);
     }
-    log(1, "attach", "re-formatted successfully");
+    log_(1, "attach", "re-formatted successfully");
   }
   path_.removeFile("corruption-detected");
   if (!localMem_)
-    log(1, "attach", "success ", path_, " capacity: ", capacity(), " fenixId: ", fenixId_);
+    log_(1, "attach", "success ", path_, " capacity: ", capacity(), " fenixId: ", fenixId_);
 }
 
 /// Answers whether all records that there were are kept.
@@ -169,7 +163,7 @@ bool KlastWriter<K, V>::attachFiles() {
 
 template <class K, class V>
 bool KlastWriter<K, V>::validate() {
-  Validator validator(handler_, path_, map_.buckets(), slots_, queue_);
+  Validator validator(log_.handler(), path_, map_.buckets(), slots_, queue_);
   return validator.validate(fenixId_, [this](const auto& mark) {
     V value{};
     IterHint hint;
@@ -200,7 +194,7 @@ void KlastWriter<K, V>::cleanup() {
   if (localMem_) return;
   std::optional<Mem::WriterLock> lock;
   if (!queue_.holdsLock()) lock.emplace(path_);
-  log(1, "cleanup", "removing Klast files ", path_);
+  log_(1, "cleanup", "removing Klast files ", path_);
   for (const char* file : {"fenix", "last-owner", "corruption-detected"}) path_.removeFile(file);
   Mem::removeKickSocket(path_);
   queue_.removeFiles();
@@ -232,7 +226,7 @@ V* KlastWriter<K, V>::write(const V& value, bool overwrite) {
   requirePaired("write", " when writing value:", value);
   const K& key = Ops<K, V>::keyOf(value);
   const Place place = map_.find(key, this->ops_.hash(key));
-  log(9, "write", place.isFound() ? "existing " : "new ", key, " slot:", place.slot);
+  log_(9, "write", place.isFound() ? "existing " : "new ", key, " slot:", place.slot);
   if (place.isFound() && !overwrite) return &slots_.template at<V>(place.slot).value;
   return store(place, value);
 }
@@ -278,11 +272,11 @@ bool KlastWriter<K, V>::remove(const K& key, V& removed) {
   requirePaired("remove", " when removing key:", key);
   const Place place = map_.find(key, this->ops_.hash(key));
   if (!place.isFound()) {
-    log(9, "remove", key, " not found");
+    log_(9, "remove", key, " not found");
     return false;
   }
   const SlotType& slot = slots_.template at<V>(place.slot);
-  log(9, "remove", key, " slot:", place.slot);
+  log_(9, "remove", key, " slot:", place.slot);
   removed = slot.value;
   map_.linkAt(place.before).setRefAtomic(slot.link.ref(), Ref::versionIncrement);
   slots_.free(place.slot);
@@ -330,7 +324,7 @@ V* KlastWriter<K, V>::stage(const Place& place, std::uint32_t slot, const V& val
 
 template <class K, class V>
 void KlastWriter<K, V>::directCommit() {
-  log(9, "directCommit", "slot: ", directSlot_);
+  log_(9, "directCommit", "slot: ", directSlot_);
   if (directSlot_ == none)
     fail("directCommit", "not in direct mode! Make sure the DirectIs/Commit are properly paired!");
   directSlot_ = none;
@@ -341,7 +335,7 @@ void KlastWriter<K, V>::directCommit() {
 template <class K, class V>
 void KlastWriter<K, V>::directDrop() {
   if (directSlot_ == none) return;
-  log(0, "directDrop", "slot: ", directSlot_, " lost the staged value:", staged_);
+  log_(0, "directDrop", "slot: ", directSlot_, " lost the staged value:", staged_);
   directSlot_ = none;
 }
 
@@ -360,11 +354,11 @@ void KlastWriter<K, V>::shrink() {
   const std::uint32_t threshold = slots_.shrinkThreshold(), records = members();
   if (records >= threshold / 2 || directSlot_ != none) return;
   if (queue_.hasCorral())
-    return log(5, "doMaybeShrinkSlots", "shrink started, ignoring shrinkThreshold:", threshold);
+    return log_(5, "doMaybeShrinkSlots", "shrink started, ignoring shrinkThreshold:", threshold);
   const std::uint32_t needed = records ? std::bit_floor(records) * 4 : 0;
   const std::uint32_t target = std::max(slots_.initialCapacity(), needed);
-  log(5, "doMaybeShrinkSlots", "threshold:", target, " shrinkThreshold:", threshold,
-      threshold > target ? " SUPER SHRINK!" : "");
+  log_(5, "doMaybeShrinkSlots", "threshold:", target, " shrinkThreshold:", threshold,
+       threshold > target ? " SUPER SHRINK!" : "");
   slots_.purgeFreeSlots(target);
   queue_.markShrinkStart();
   for (std::uint32_t slot = target; slot < capacity(); ++slot)
@@ -383,7 +377,7 @@ void KlastWriter<K, V>::move(std::uint32_t index) {
   if (place.slot != index) fail("doMaybeShrinkSlots", "fromSlot:", index, " key not found");
   const std::uint32_t to = slots_.takeFreeSlotBefore(index);
   SlotType& slot = slots_.template at<V>(to);
-  log(9, "doMaybeShrinkSlots", "moving fromSlot:", index, " toSlot:", to);
+  log_(9, "doMaybeShrinkSlots", "moving fromSlot:", index, " toSlot:", to);
   slot.rhashIs(from.rhash());
   slot.valueIs(from.value);
   slot.link.setRefAtomic(from.link.ref(), Ref::versionIncrement);

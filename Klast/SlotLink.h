@@ -15,8 +15,7 @@
 namespace Klast {
 
 /// Leads to the next record: a word of a bucket or of a slot. Only the writer stores it, always
-/// whole and with a greater version. A reader who has followed a link, read what lies behind it,
-/// and still finds the same version, has read what was in the list at that time.
+/// whole and with a greater version. KlastReader.h says what that tells its readers.
 using SlotLink = Mem::VersionedRef<unsigned>;
 
 /// What the reference of a link means.

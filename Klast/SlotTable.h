@@ -13,9 +13,8 @@
 namespace Klast {
 
 /// The place of a record in the file "slots". Readers copy records while the writer changes them,
-/// and keep a copy only if the status was the same before and behind it. So all words are stored
-/// and loaded through the functions here: a reader who has got a word of a change also sees what
-/// the writer had stored before it.
+/// by the rules in KlastReader.h. So all words are stored and loaded through the functions here: a
+/// reader who has got a word of a change also sees what the writer had stored before it.
 template <class V>
 struct Slot {
   // Bits of the status. What lies above them counts the changes of the record.

@@ -5,19 +5,13 @@
 #include <utility>
 
 #include "Klast/TableFullException.h"
+#include "Klast/attachFile.h"
 #include "Mem/page.h"
 #include "Pelto/DebugHandler.h"
 
 namespace Klast {
 
 using Pelto::Util::text;
-
-template <class... Parts>
-static void trace(Pelto::Platform::DebugHandler& handler, unsigned level, const char* function,
-                  const Parts&... parts) {
-  Pelto::Platform::log(handler, level, "Klast/SlotWriter", function, "SlotWriter::", function,
-                       "() ", parts...);
-}
 
 /// A word of the header, which readers copy at any time.
 static void store(std::uint32_t& word, std::uint32_t value) noexcept {
@@ -41,46 +35,36 @@ SlotWriterTable::SlotWriterTable(Pelto::Platform::DebugHandler& handler, const R
       fixedCapacity_(options.fixedCapacity),
       shrinkSlots_(options.shrinkSlots),
       initialCapacity_(fixedCapacity_ ? maxSize_ : capacityOfPage(slotSize_)),
+      log_(handler, "Klast/SlotWriter", "SlotWriter::"),
       counters_(counters) {
   region_.useHeapIs(options.useHeap);
   if (options.heapCheckEnabled) region_.enableHeapCheck();
 }
 
-// A file that can't be taken over isn't formatted in place: its readers would take old words for
-// new ones. They keep it until they hear of the new writer.
 bool SlotWriterTable::attach(std::uint32_t fenixId) {
   detach();
-  const std::uint32_t existing = region_.memSize();
-  map(initialCapacity_);
-  if (canTakeOver(existing, fenixId)) {
-    const std::uint32_t slots = header_->numSlots.value;
-    map(slots);
-    numSlotsIs(slots);
-    trace(handler_, 2, "attach", "to existing ", region_.getFilename());
-    header_->trace(handler_);
-    return false;
-  }
-  if (existing) {
-    region_.detach();
-    region_.removeFile();
-    map(initialCapacity_);
-  }
-  format(fenixId);
-  trace(handler_, existing ? 1 : 2, "attach", existing ? "re-formatted " : "to new file ",
-        region_.getFilename());
+  const bool isReplaced = attachFile(
+      log_, "attach", region_, initialCapacity_, [this](std::uint32_t slots) { map(slots); },
+      [&](std::uint32_t fileSize) { return slotsIn(fileSize, fenixId); }, [&] { format(fenixId); });
+  numSlotsIs(header_->numSlots.value);
   header_->trace(handler_);
-  return existing != 0;
+  return isReplaced;
 }
 
-bool SlotWriterTable::canTakeOver(std::uint32_t existing, std::uint32_t fenixId) {
+/// How many slots the file has, or 0 if it can't be taken over.
+std::uint32_t SlotWriterTable::slotsIn(std::uint32_t fileSize, std::uint32_t fenixId) {
   std::string reason;
-  if (!existing || header_->fenix != fenixId ||
-      !header_->validate(handler_, existing, slotSize_, fenixId, reason))
-    return false;
-  if (!fixedCapacity_ || header_->numSlots.value == initialCapacity_) return true;
-  trace(handler_, 1, "attach", "wanted capacity:", initialCapacity_,
-        " for fixed-size table, but existing file has capacity:", header_->numSlots);
-  return false;
+  if (header_->fenix != fenixId ||
+      !header_->validate(handler_, fileSize, slotSize_, fenixId, reason))
+    return 0;
+  const std::uint32_t slots = header_->numSlots.value;
+  if (fixedCapacity_ && slots != initialCapacity_) {
+    log_(1, "attach", "wanted capacity:", initialCapacity_,
+         " for fixed-size table, but existing file has capacity:", header_->numSlots);
+    return 0;
+  }
+  log_(2, "attach", "to existing ", region_.getFilename());
+  return slots;
 }
 
 void SlotWriterTable::map(std::uint32_t slots) {
@@ -92,6 +76,7 @@ void SlotWriterTable::map(std::uint32_t slots) {
                                                  region_.getFilename(), " size:", bytes, ": ",
                                                  region_.reason()));
   header_ = reinterpret_cast<Header*>(base);
+  numSlots_ = slots;
 }
 
 void SlotWriterTable::format(std::uint32_t fenixId) {
@@ -99,13 +84,12 @@ void SlotWriterTable::format(std::uint32_t fenixId) {
                   slotSize_, classType_);
   clear(lookaside<std::uint32_t>());
   lookaside<std::uint32_t>().link.value = Ref::end;
-  numSlotsIs(initialCapacity_);
   addFreeSlots(0, initialCapacity_);
   store(header_->freeSlots, 0);
 }
 
 void SlotWriterTable::detach() {
-  trace(handler_, 5, "detach");
+  log_(5, "detach");
   numSlots_ = 0;
   SlotTable::detach();
 }
@@ -114,7 +98,7 @@ void SlotWriterTable::numSlotsIs(std::uint32_t slots) {
   numSlots_ = slots;
   const bool canShrink = shrinkSlots_ && !fixedCapacity_ && slots > initialCapacity_;
   shrinkThreshold_ = canShrink ? std::bit_floor(slots - 1) : 0;
-  trace(handler_, 5, "shrinkThreshold", "shrinkThreshold_:", shrinkThreshold_);
+  log_(5, "shrinkThreshold", "shrinkThreshold_:", shrinkThreshold_);
 }
 
 std::uint32_t SlotWriterTable::nextFree() {
@@ -168,7 +152,7 @@ bool SlotWriterTable::grow() {
   const Mem::VerU32 before = header_->numSlots;
   header_->numSlots.storeAtomic(slots, 1);
   store(header_->freeSlots, old);
-  trace(handler_, 2, "grow", path_, " from ", before, " slots to ", header_->numSlots);
+  log_(2, "grow", path_, " from ", before, " slots to ", header_->numSlots);
   ++counters_.slotGrows;
   return true;
 }
@@ -192,7 +176,7 @@ void SlotWriterTable::addFreeSlots(std::uint32_t start, std::uint32_t end) {
 }
 
 void SlotWriterTable::resize(std::uint32_t slots) {
-  trace(handler_, 5, "resize", path_, " from ", numSlots_, " to ", slots, " slots");
+  log_(5, "resize", path_, " from ", numSlots_, " to ", slots, " slots");
   const std::uint32_t bytes = Mem::clamped(size(slots));
   const char* const before = region_.base();
   char* const base = region_.resize(bytes);
@@ -242,7 +226,7 @@ void SlotWriterTable::shrinkTo(std::uint32_t slots) {
   resize(slots);
   numSlotsIs(slots);
   ++counters_.slotShrinks;
-  trace(handler_, 2, "shrink", path_, " from ", before, " slots to ", header_->numSlots);
+  log_(2, "shrink", path_, " from ", before, " slots to ", header_->numSlots);
 }
 
 void SlotWriterTable::throwOutOfRange(std::uint32_t index) const {

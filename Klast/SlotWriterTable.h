@@ -5,6 +5,7 @@
 
 #include "Klast/MapDescriptor.h"
 #include "Klast/SlotTable.h"
+#include "Klast/Tracer.h"
 #include "Klast/WriterCounters.h"
 
 namespace Klast {
@@ -78,7 +79,7 @@ class SlotWriterTable : public SlotTable {
     return reinterpret_cast<char*>(header_ + 1) + (std::size_t{index} + 1) * slotSize_;
   }
   [[noreturn]] void throwOutOfRange(std::uint32_t index) const;
-  bool canTakeOver(std::uint32_t existing, std::uint32_t fenixId);
+  std::uint32_t slotsIn(std::uint32_t fileSize, std::uint32_t fenixId);
   void map(std::uint32_t slots);
   void format(std::uint32_t fenixId);
   void resize(std::uint32_t slots);
@@ -94,6 +95,7 @@ class SlotWriterTable : public SlotTable {
   const bool fixedCapacity_;
   const bool shrinkSlots_;
   const std::uint32_t initialCapacity_;
+  const Tracer log_;
   Writer::Counters& counters_;
   std::uint32_t numSlots_ = 0;
   std::uint32_t shrinkThreshold_ = 0;

@@ -7,7 +7,7 @@
 #include "Klast/IterHint.h"
 #include "Klast/Ops.h"
 #include "Klast/SlotWriterTable.h"
-#include "Pelto/DebugHandler.h"
+#include "Klast/Tracer.h"
 #include "Pelto/Exception.h"
 
 namespace Klast {
@@ -27,7 +27,7 @@ class WriterHashMap {
 
   WriterHashMap(Pelto::Platform::DebugHandler& handler, const RootPath& path, bool localMem,
                 Writer::Counters& counters, SlotWriterTable& slots)
-      : handler_(handler),
+      : log_(handler, "Klast/WriterHashMap", "WriterHashMap::"),
         buckets_(handler, path, localMem, counters),
         counters_(counters),
         slots_(slots) {}
@@ -72,17 +72,12 @@ class WriterHashMap {
   bool goOn(std::uint32_t reference, std::uint32_t bucket, V& value, IterHint& hint) const;
 
   template <class... Parts>
-  void log(unsigned level, const char* function, const Parts&... parts) const {
-    Pelto::Platform::log(handler_, level, "Klast/WriterHashMap", function,
-                         "WriterHashMap::", function, "() ", parts...);
-  }
-  template <class... Parts>
   [[noreturn, gnu::cold]] static void corrupt(const char* function, const Parts&... parts) {
     throw Pelto::CorruptionDetectedException(
         Pelto::Util::text("WriterHashMap::", function, "() ", parts...));
   }
 
-  Pelto::Platform::DebugHandler& handler_;
+  const Tracer log_;
   BucketWriterTable buckets_;
   Writer::Counters& counters_;
   SlotWriterTable& slots_;
@@ -197,14 +192,13 @@ std::uint32_t WriterHashMap<K, V>::endOfRun(std::uint32_t bucket, std::uint32_t 
   }
 }
 
-// The new buckets begin where their half of the old runs does. Only once readers can enter there do
-// the old runs end earlier.
+// The new buckets begin where their half of the old runs does.
 template <class K, class V>
 void WriterHashMap<K, V>::growBuckets() {
   const std::uint32_t old = buckets_.numBuckets(), buckets = old * 2;
   if (const std::uint32_t records = slots_.header()->occupiedSlots; records > slots_.capacity())
     corrupt("growBuckets", "bad occupiedSlots: ", records, " capacity:", slots_.capacity());
-  log(2, "growBuckets", "growing from: ", old, " to: ", buckets);
+  log_(2, "growBuckets", "growing from: ", old, " to: ", buckets);
   buckets_.resize(buckets);
   for (std::uint32_t bucket = 0; bucket < old; ++bucket)
     buckets_[bucket + old].setRefAtomic(linkAt(endOfRun(bucket, buckets)).ref(),
@@ -223,7 +217,7 @@ void WriterHashMap<K, V>::shrinkBuckets() {
         .setRefAtomic(buckets_[bucket + buckets].ref(), Ref::versionIncrement);
   buckets_.publish(buckets);
   buckets_.resize(buckets);
-  log(2, "shrinkBuckets", "shrunk to numBuckets: ", buckets);
+  log_(2, "shrinkBuckets", "shrunk to numBuckets: ", buckets);
 }
 
 }  // namespace Klast
