@@ -35,8 +35,12 @@ std::uint32_t BucketWriterTable::bucketsIn(std::uint32_t fileSize, std::uint32_t
 
 void BucketWriterTable::map(std::uint32_t buckets) {
   const std::uint32_t bytes = Mem::clamped(size(buckets));
-  char* const base =
-      region_.base() ? region_.resize(bytes) : region_.attach(bytes, Mem::Mode::writer);
+  const bool isMapped = region_.base();
+  char* const base = isMapped ? region_.resize(bytes) : region_.attach(bytes, Mem::Mode::writer);
+  if (!base && isMapped)
+    throw Pelto::MemoryResourceException(text("BucketWriter::attach() failed shmem ",
+                                              region_.getFilename(), " to resize to ", bytes,
+                                              " bytes. Reason:", region_.reason()));
   if (!base)
     throw Pelto::InvalidInitializeException(text("BucketWriter::attach() cannot attach to shmem ",
                                                  region_.getFilename(), " of size:", bytes,
@@ -47,16 +51,24 @@ void BucketWriterTable::map(std::uint32_t buckets) {
 
 void BucketWriterTable::resize(std::uint32_t buckets) {
   const std::uint32_t bytes = Mem::clamped(size(buckets));
-  const char* const before = region_.base();
+  const void* const before = region_.base();
   char* const base = region_.resize(bytes);
   if (!base)
     throw Pelto::MemoryResourceException(
         text("BucketWriter::resize() failed shmem ", region_.getFilename(), " from ", numBuckets_,
              " to ", buckets, " buckets, needed ", bytes, " bytes. Reason: ", region_.reason()));
-  if (base != before) ++counters_.bucketRemaps;
+  if (base != before) {
+    log_(5, "resize", "base address changed from ", before, " to ", static_cast<void*>(base));
+    ++counters_.bucketRemaps;
+  }
   ++counters_.bucketResizes;
   header_ = reinterpret_cast<Header*>(base);
   numBuckets_ = buckets;
+}
+
+void BucketWriterTable::removeFile() const {
+  log_(3, "cleanup", "removing file: ", region_.getFilename());
+  region_.removeFile();
 }
 
 void BucketWriterTable::throwOutOfRange(std::uint32_t bucket) const {

@@ -32,6 +32,7 @@ class BucketWriterTable : public BucketTable {
   }
   const Header* header() const noexcept { return header_; }
   const Mem::SharedMemWrapper& region() const noexcept { return region_; }
+  void removeFile() const;
 
  private:
   std::uint32_t bucketsIn(std::uint32_t fileSize, std::uint32_t fenixId);

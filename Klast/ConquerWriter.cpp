@@ -58,7 +58,13 @@ bool ConquerWriter::attachConquer(ConquerTableId id, std::uint32_t fenixId) {
 void ConquerWriter::map(ConquerTableId id, std::uint64_t notifications) {
   Mem::SharedMemWrapper& file = region(id);
   const std::uint32_t bytes = Mem::clamped(size(notifications));
-  if (!(file.base() ? file.resize(bytes) : file.attach(bytes, Mem::Mode::writer)))
+  const bool isMapped = file.base();
+  const char* const base = isMapped ? file.resize(bytes) : file.attach(bytes, Mem::Mode::writer);
+  if (!base && isMapped)
+    throw Pelto::MemoryResourceException(text("ConquerWriter::attachConquer() failed to resize ",
+                                              file.getFilename(), " to size ", bytes, " : ",
+                                              file.reason()));
+  if (!base)
     throw Pelto::InvalidInitializeException(
         text("ConquerWriter::attachConquer() cannot attach to shmem ", file.getFilename(),
              " of size:", bytes, ": ", file.reason()));
@@ -81,12 +87,16 @@ void ConquerWriter::resize(ConquerTableId id, std::uint32_t notifications) {
   const std::uint32_t whole = Mem::roundUpToWholePage(size(notifications));
   const std::uint32_t capacity = capacityOf(whole), old = room(id).capacity;
   log_(2, "resize", file.getFilename(), " from ", old, " to ", capacity, " notifications");
-  const char* const before = file.base();
+  const void* const before = file.base();
   if (!file.resize(Mem::clamped(size(capacity))))
     throw Pelto::MemoryResourceException(
         text("ConquerWriter::resize() failed to resize ", file.getFilename(), " from ", old, " to ",
              capacity, " slots, needed ", size(capacity), " bytes. Reason: ", file.reason()));
-  if (file.base() != before) ++counters_.conquerRemaps;
+  if (file.base() != before) {
+    log_(5, "resize", "remap base address changed from ", before, " to ",
+         static_cast<void*>(file.base()));
+    ++counters_.conquerRemaps;
+  }
   header(id)->notifications.storeAtomic(capacity, 1);
   room(id) = {capacity,
               whole == Mem::pageSize_ ? 0 : capacityOf(Mem::roundUpToWholePage(whole / 2))};
@@ -181,7 +191,7 @@ void ConquerWriter::compact(std::uint64_t minSeq) {
     first = firstToKeep(minSeq = sequence_);
     makeRoom(live = liveFrom(first));
   }
-  forgetBefore(first);
+  drop(first, minSeq);
   adjustCorral(minSeq);
   copyFrom(first);
   queue()->minSeqIs(std::max(minSeq, queue()->minSeq()));
@@ -245,20 +255,31 @@ void ConquerWriter::makeRoom(std::uint32_t live) {
   }
 }
 
-void ConquerWriter::forgetBefore(std::uint32_t first) {
+/// The changes up to `minSeq`, which come before this position, aren't needed any more.
+void ConquerWriter::drop(std::uint32_t first, std::uint64_t minSeq) {
   std::uint32_t dropped = 0;
   forEach(0, first, [&](std::uint32_t pos, auto, std::uint32_t slot) {
     if (slot == Notification::tombstone) return;
     ++dropped;
     if (positions_[slot] == pos) positions_[slot] = none;
   });
-  if (dropped) ++counters_.prunes;
+  if (dropped == 0) return;
+  ++counters_.prunes;
   counters_.pruned += dropped;
+  const Header& from = *current();
+  const std::uint32_t last = from.currentPos() - 1;
+  if (from[last].sequence() == minSeq) return;
+  Pelto::Platform::log(log_.handler(), 4, "Klast/ConquerWriter", "compact",
+                       "Conquer::compact() pruned:", dropped, " minSeq:", minSeq,
+                       " seq[0]:", from[0].sequence(), " lastPos: ", last,
+                       " seq[lastPos]:", from[last].sequence(), " copyPos:", first,
+                       " seq[copyPos]:", from[first].sequence());
 }
 
 void ConquerWriter::copyFrom(std::uint32_t first) {
   Header& to = *header(otherId());
   const std::uint32_t end = current()->currentPos();
+  log_(5, "compact", "copyPos:", first, " currentPos:", end);
   std::uint32_t next = 0;
   forEach(first, end, [&](std::uint32_t pos, std::uint64_t sequence, std::uint32_t slot) {
     const bool isTombstone = slot == Notification::tombstone;
@@ -294,12 +315,15 @@ void ConquerWriter::markShrinkEnd() {
 void ConquerWriter::adjustCorral(std::uint64_t minSeq) {
   Header& shared = *queue();
   if (!shared.corralStart) return;
-  if (shared.corralEnd && shared.corralEnd <= minSeq)
+  if (shared.corralEnd && shared.corralEnd <= minSeq) {
+    log_(5, "adjustCorral", "cleared corralStart:", shared.corralStart,
+         " corralEnd:", shared.corralEnd, " minSeq:", minSeq);
     shared.corralStart = shared.corralEnd = 0;
-  else
-    shared.corralStart = std::max(shared.corralStart, minSeq + 1);
-  log_(5, "adjustCorral", "corralStart:", shared.corralStart, " corralEnd:", shared.corralEnd,
-       " minSeq:", minSeq);
+  } else if (shared.corralStart <= minSeq) {
+    log_(5, "adjustCorral", "adjusted corralStart from:", shared.corralStart, " to:", minSeq + 1,
+         " minSeq:", minSeq);
+    shared.corralStart = minSeq + 1;
+  }
 }
 
 // Readers.
@@ -318,10 +342,11 @@ void ConquerWriter::updateSequence(std::uint64_t previous, std::uint64_t sequenc
   log_(9, "updateSequence", "prevSeq:", previous, " seq:", sequence, " corralEnd:", corralEnd);
   if (!corralEnd || previous >= corralEnd || sequence < corralEnd) return;
   const std::uint64_t minSeq = prune();
-  const bool isPassedByAll = corralEnd <= minSeq;
-  log_(isPassedByAll ? 5 : 9, "updateSequence", "updated seq:", sequence, " from reader ",
-       isPassedByAll ? "will" : "NOT", " prune entire corralEnd:", corralEnd);
-  if (!isPassedByAll) return;
+  if (corralEnd > minSeq)
+    return log_(9, "updateSequence", "updated seq:", sequence,
+                " from reader NOT prune entire corralEnd:", corralEnd);
+  log_(5, "updateSequence", "updated seq:", sequence,
+       " from reader will prune entire corralEnd:", corralEnd, " via pruneSeq:", minSeq);
   compact(minSeq);
   shrinker_.shrink();
 }
@@ -360,8 +385,11 @@ std::string ConquerWriter::findFault(std::uint32_t fenixId, std::uint32_t mostSl
                                      Positions& positions, std::uint32_t& live,
                                      std::uint64_t& newest) {
   std::string reason;
-  for (const ConquerTableId id : {ConquerTableId::primary, ConquerTableId::secondary})
-    if (!header(id)->validate(log_.handler(), region(id).memSize(), fenixId, reason)) return reason;
+  for (const ConquerTableId id : {ConquerTableId::primary, ConquerTableId::secondary}) {
+    if (header(id)->validate(log_.handler(), region(id).memSize(), fenixId, reason)) continue;
+    log_(0, "validate", region(id).getFilename(), " header validation failed");
+    return reason;
+  }
   getTable();
   const Header &table = *current(), &shared = *queue();
   const auto fault = [](const auto&... parts) {

@@ -92,7 +92,7 @@ class ConquerWriter : public Conquer, public Mem::WriterKickSm {
   std::uint32_t firstToKeep(std::uint64_t minSeq) const;
   std::uint32_t liveFrom(std::uint32_t first) const;
   void makeRoom(std::uint32_t live);
-  void forgetBefore(std::uint32_t first);
+  void drop(std::uint32_t first, std::uint64_t minSeq);
   void copyFrom(std::uint32_t first);
   void adjustCorral(std::uint64_t minSeq);
   std::string findFault(std::uint32_t fenixId, std::uint32_t mostSlots, Positions& positions,

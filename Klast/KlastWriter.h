@@ -67,7 +67,7 @@ class KlastWriter : public KlastBase<K, V>, private KlastShrinker {
   }
   RootPath rootPath() const override { return path_; }
   std::string klastName() const override { return path_.klastName(); }
-  int mountStatus() const override { return !localMem_ && this->initialized_; }
+  int mountStatus() const override;
   std::uint32_t fenixId() const override { return fenixId_; }
 
  private:
@@ -144,7 +144,8 @@ void KlastWriter<K, V>::attach() {
       Pelto::Platform::log(log_.handler(), 0, "Klast/KlastWriter", "attach", reason);
       throw Pelto::InvalidInitializeException(reason);
     }
-    log_(1, "attach", "re-formatted successfully");
+    Pelto::Platform::log(log_.handler(), 1, "Klast/KlastWriter", "attach",
+                         "KlastWriter::attach(): re-formatted successfully");
   }
   path_.removeFile("corruption-detected");
   if (!localMem_)
@@ -198,9 +199,17 @@ void KlastWriter<K, V>::cleanup() {
   for (const char* file : {"fenix", "last-owner", "corruption-detected"}) path_.removeFile(file);
   Mem::removeKickSocket(path_);
   queue_.removeFiles();
-  map_.buckets().region().removeFile();
-  slots_.region().removeFile();
+  map_.buckets().removeFile();
+  slots_.removeFile();
   Mem::WriterLock::removeFiles(path_);
+}
+
+template <class K, class V>
+int KlastWriter<K, V>::mountStatus() const {
+  const int status = !localMem_ && this->initialized_;
+  Pelto::Platform::log(log_.handler(), 5, "Klast/KlastWriter", "mountStatus",
+                       "KlastWriter::mountStatus: ", status);
+  return status;
 }
 
 // Records.
@@ -289,7 +298,7 @@ bool KlastWriter<K, V>::remove(const K& key, V& removed) {
 
 template <class K, class V>
 const V& KlastWriter<K, V>::lookup(const K& key, bool& found, V* out) const {
-  const Place place = map_.find(key, this->ops_.hash(key));
+  const Place place = map_.find(key, this->ops_.hash(key), "lookup");
   found = place.isFound();
   if (found) return slots_.template at<V>(place.slot).value;
   if (out) *out = this->ops_.defaultValue();
@@ -365,6 +374,7 @@ void KlastWriter<K, V>::shrink() {
     if (slots_[slot].status() & SlotType::occupied) move(slot);
   queue_.markShrinkEnd();
   slots_.shrinkTo(target);
+  log_(5, "doMaybeShrinkSlots", "at threshold:", target, " done");
 }
 
 // A reader that stands on the old slot finds it freed, and its link changed: so it doesn't go on

@@ -69,8 +69,12 @@ std::uint32_t SlotWriterTable::slotsIn(std::uint32_t fileSize, std::uint32_t fen
 
 void SlotWriterTable::map(std::uint32_t slots) {
   const std::uint32_t bytes = Mem::clamped(size(slots));
-  char* const base =
-      region_.base() ? region_.resize(bytes) : region_.attach(bytes, Mem::Mode::writer);
+  const bool isMapped = region_.base();
+  char* const base = isMapped ? region_.resize(bytes) : region_.attach(bytes, Mem::Mode::writer);
+  if (!base && isMapped)
+    throw Pelto::MemoryResourceException(text("SlotWriter::attach() failed to resize ",
+                                              region_.getFilename(), " to size ", bytes, " : ",
+                                              region_.reason()));
   if (!base)
     throw Pelto::InvalidInitializeException(text("SlotWriter::attach() cannot attach to shmem ",
                                                  region_.getFilename(), " size:", bytes, ": ",
@@ -94,11 +98,17 @@ void SlotWriterTable::detach() {
   SlotTable::detach();
 }
 
+void SlotWriterTable::removeFile() const {
+  log_(3, "cleanup", "removing file: ", region_.getFilename());
+  region_.removeFile();
+}
+
 void SlotWriterTable::numSlotsIs(std::uint32_t slots) {
   numSlots_ = slots;
   const bool canShrink = shrinkSlots_ && !fixedCapacity_ && slots > initialCapacity_;
   shrinkThreshold_ = canShrink ? std::bit_floor(slots - 1) : 0;
-  log_(5, "shrinkThreshold", "shrinkThreshold_:", shrinkThreshold_);
+  Pelto::Platform::log(handler_, 5, "Klast/SlotWriter", "shrinkThreshold",
+                       "SlotWriter::shrinkThreshold(): shrinkThreshold_:", shrinkThreshold_);
 }
 
 std::uint32_t SlotWriterTable::nextFree() {
@@ -178,14 +188,19 @@ void SlotWriterTable::addFreeSlots(std::uint32_t start, std::uint32_t end) {
 void SlotWriterTable::resize(std::uint32_t slots) {
   log_(5, "resize", path_, " from ", numSlots_, " to ", slots, " slots");
   const std::uint32_t bytes = Mem::clamped(size(slots));
-  const char* const before = region_.base();
+  if (slots > maxSize_) log_(5, "resize", "overflowing by ", slots - maxSize_, " slots");
+  const void* const before = region_.base();
   char* const base = region_.resize(bytes);
   if (!base)
     throw Pelto::MemoryResourceException(
         text("SlotWriter::resize() failed to resize ", region_.getFilename(), " from ", numSlots_,
              " to ", slots, " slots, needed ", bytes, " bytes. Reason: ", region_.reason()));
-  if (base != before) ++counters_.slotRemaps;
+  if (base != before) {
+    log_(5, "resize", "remap base address changed from ", before, " to ", static_cast<void*>(base));
+    ++counters_.slotRemaps;
+  }
   header_ = reinterpret_cast<Header*>(base);
+  log_(5, "resize", "to ", slots, " successfully");
 }
 
 void SlotWriterTable::purgeFreeSlots(std::uint32_t threshold) {
@@ -221,6 +236,7 @@ std::uint32_t SlotWriterTable::takeFreeSlotBefore(std::uint32_t from) {
 }
 
 void SlotWriterTable::shrinkTo(std::uint32_t slots) {
+  log_(5, "shrink", "newNumSlots:", slots);
   const Mem::VerU32 before = header_->numSlots;
   header_->numSlots.storeAtomic(slots, 1);
   resize(slots);

@@ -59,7 +59,7 @@ class SlotWriterTable : public SlotTable {
   bool validate(std::uint32_t fenixId, std::string& reason) const {
     return isSound(*header_, region_.memSize(), fenixId, reason);
   }
-  const Mem::SharedMemWrapper& region() const noexcept { return region_; }
+  void removeFile() const;
 
   template <class V>
   Slot<V>& at(std::uint32_t index) const {

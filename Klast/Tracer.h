@@ -14,11 +14,18 @@ class Tracer {
   template <class... Parts>
   [[gnu::always_inline]] void operator()(unsigned level, const char* function,
                                          const Parts&... parts) const {
-    Pelto::Platform::log(handler_, level, source_, function, prefix_, function, "() ", parts...);
+    if (handler_.enabled(level)) [[unlikely]]
+      write(level, function, parts...);
   }
   Pelto::Platform::DebugHandler& handler() const noexcept { return handler_; }
 
  private:
+  template <class... Parts>
+  [[gnu::cold, gnu::noinline]] void write(unsigned level, const char* function,
+                                          const Parts&... parts) const {
+    Pelto::Platform::log(handler_, level, source_, function, prefix_, function, "() ", parts...);
+  }
+
   Pelto::Platform::DebugHandler& handler_;
   const char* const source_;
   const char* const prefix_;

@@ -34,7 +34,8 @@ class WriterHashMap {
 
   BucketWriterTable& buckets() noexcept { return buckets_; }
 
-  Place find(const K& key, std::uint32_t hash) const;
+  /// `function` names it in the text of an exception.
+  Place find(const K& key, std::uint32_t hash, const char* function = "find") const;
   SlotLink& linkAt(std::uint32_t reference) const {
     return Ref::isSlot(reference) ? slots_[reference].link : buckets_[Ref::bucket(reference)];
   }
@@ -68,8 +69,9 @@ class WriterHashMap {
   const Slot<V>& soundSlot(std::uint32_t index, std::uint32_t bucket, std::uint32_t steps,
                            const char* function) const;
   bool step(const K& key, V& value, IterHint& hint) const;
-  bool answer(std::uint32_t slot, std::uint32_t bucket, V& value, IterHint& hint) const;
-  bool goOn(std::uint32_t reference, std::uint32_t bucket, V& value, IterHint& hint) const;
+  bool answer(std::uint32_t slot, std::uint32_t bucket, V& value, IterHint& hint,
+              const char* function) const;
+  bool isEnd(std::uint32_t reference, std::uint32_t bucket, const char* function) const;
 
   template <class... Parts>
   [[noreturn, gnu::cold]] static void corrupt(const char* function, const Parts&... parts) {
@@ -99,12 +101,12 @@ const Slot<V>& WriterHashMap<K, V>::soundSlot(std::uint32_t index, std::uint32_t
 }
 
 template <class K, class V>
-typename WriterHashMap<K, V>::Place WriterHashMap<K, V>::find(const K& key,
-                                                              std::uint32_t hash) const {
+typename WriterHashMap<K, V>::Place WriterHashMap<K, V>::find(const K& key, std::uint32_t hash,
+                                                              const char* function) const {
   const std::uint32_t bucket = Buckets::of(hash, buckets_.numBuckets());
   Place place{Ref::toBucket(bucket), buckets_[bucket].ref()};
   for (std::uint32_t steps = 1; Ref::isSlot(place.slot); ++steps) {
-    const auto& slot = soundSlot(place.slot, bucket, steps, "find");
+    const auto& slot = soundSlot(place.slot, bucket, steps, function);
     const K& found = Ops<K, V>::keyOf(slot.value);
     if (Ops<K, V>::equal(found, key)) return place;
     if (Ops<K, V>::isBehind(found, key)) break;
@@ -117,39 +119,45 @@ typename WriterHashMap<K, V>::Place WriterHashMap<K, V>::find(const K& key,
 
 template <class K, class V>
 bool WriterHashMap<K, V>::answer(std::uint32_t index, std::uint32_t bucket, V& value,
-                                 IterHint& hint) const {
-  const auto& slot = soundSlot(index, bucket, 0, "next");
+                                 IterHint& hint, const char* function) const {
+  const auto& slot = soundSlot(index, bucket, 0, function);
   const std::uint32_t rhash = Pelto::Util::reverse(Ops<K, V>::hash(Ops<K, V>::keyOf(slot.value)));
   if (slot.rhash() != rhash)
-    corrupt("next", "corrupt rhash detected, slot: ", index, " slot.rhash:", std::hex, slot.rhash(),
-            " rhash:", rhash);
+    corrupt(function, "corrupt rhash detected, slot: ", index, " slot.rhash:", std::hex,
+            slot.rhash(), " rhash:", rhash);
   value = slot.value;
   hint = {slot.status(), index, bucket};
   return true;
 }
 
-/// With what a reference leads to, which was found in this bucket.
+/// Whether a reference that leads to no slot, and out of this bucket, ends the list. Otherwise it
+/// leads to the next bucket.
 template <class K, class V>
-bool WriterHashMap<K, V>::goOn(std::uint32_t reference, std::uint32_t bucket, V& value,
-                               IterHint& hint) const {
-  const std::uint32_t buckets = buckets_.numBuckets();
-  for (; !Ref::isSlot(reference); reference = buckets_[bucket].ref()) {
-    const std::uint32_t next = Buckets::next(bucket, buckets);
-    if (reference == Ref::end && next == 0) return false;
-    if (reference == Ref::end)
-      corrupt("next", "thinks we've reached the end of the table, but we're in bucket ", bucket,
-              " when there are numBuckets: ", buckets);
-    if (Ref::bucket(reference) != next)
-      corrupt("verifyNextBucket", "has bucket: ", bucket,
-              " with next bucket: ", Ref::bucket(reference), " and numBuckets: ", buckets);
-    bucket = next;
-  }
-  return answer(reference, bucket, value, hint);
+bool WriterHashMap<K, V>::isEnd(std::uint32_t reference, std::uint32_t bucket,
+                                const char* function) const {
+  const std::uint32_t buckets = buckets_.numBuckets(), next = Buckets::next(bucket, buckets);
+  if (reference == Ref::end && next == 0) return true;
+  if (reference == Ref::end)
+    corrupt(function, "thinks we've reached the end of the table, but we're in bucket ", bucket,
+            " when there are numBuckets: ", buckets);
+  if (Ref::bucket(reference) != next || next == 0)
+    corrupt("verifyNextBucket", "has bucket: ", bucket,
+            " with next bucket: ", Ref::bucket(reference), " and numBuckets: ", buckets);
+  return false;
 }
 
 template <class K, class V>
 bool WriterHashMap<K, V>::first(std::uint32_t bucket, V& value, IterHint& hint) const {
-  return goOn(buckets_[bucket].ref(), bucket, value, hint);
+  constexpr char function[] = "first";
+  std::uint32_t reference = buckets_[bucket].ref();
+  while (!Ref::isSlot(reference)) {
+    if (isEnd(reference, bucket, function)) return false;
+    bucket = Ref::bucket(reference);
+    reference = buckets_[bucket].ref();
+  }
+  if (!(slots_[reference].status() & Slot<V>::occupied))
+    corrupt(function, "slot: ", reference, " from bucket: ", bucket, " not marked as occupied");
+  return answer(reference, bucket, value, hint, function);
 }
 
 template <class K, class V>
@@ -165,15 +173,19 @@ bool WriterHashMap<K, V>::next(const K& key, V& value, IterHint& hint) const {
 // As long as the record that was answered last is where it was, its link leads to the next one.
 template <class K, class V>
 bool WriterHashMap<K, V>::step(const K& key, V& value, IterHint& hint) const {
+  constexpr char function[] = "next";
   const bool isUsable = hint.slot < slots_.capacity() && hint.bucket < buckets_.numBuckets();
-  if (isUsable && slots_[hint.slot].status() == hint.version &&
-      Ops<K, V>::equal(keyAt(hint.slot), key) && bucketOf(key) == hint.bucket)
-    return goOn(slots_[hint.slot].link.ref(), hint.bucket, value, hint);
-  ++counters_.nextSlowPaths;
-  const std::uint32_t hash = Ops<K, V>::hash(key);
-  const Place place = find(key, hash);
-  const std::uint32_t before = place.isFound() ? place.slot : place.before;
-  return goOn(linkAt(before).ref(), Buckets::of(hash, buckets_.numBuckets()), value, hint);
+  std::uint32_t bucket = hint.bucket, before = hint.slot;
+  if (!isUsable || slots_[hint.slot].status() != hint.version ||
+      !Ops<K, V>::equal(keyAt(hint.slot), key) || bucketOf(key) != bucket) {
+    ++counters_.nextSlowPaths;
+    const Place place = find(key, Ops<K, V>::hash(key), function);
+    bucket = bucketOf(key);
+    before = place.isFound() ? place.slot : place.before;
+  }
+  const std::uint32_t reference = linkAt(before).ref();
+  if (Ref::isSlot(reference)) return answer(reference, bucket, value, hint, function);
+  return !isEnd(reference, bucket, function) && first(Ref::bucket(reference), value, hint);
 }
 
 // Buckets.

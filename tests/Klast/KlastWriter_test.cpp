@@ -202,6 +202,7 @@ TEST_F(SharedWriter, findsDamage) {
 const Damage damagesMeanwhile[] = {
     {"slots", 164, 0x7fffffff, "bad occupiedSlots: 2147483648"},
     {"slots", slotOf(7) + 4, 6, "next() corrupt order detected key:6 behind key:7"},
+    {"buckets", 32 + 8 * 63 + 4, 0x80000000, "has bucket: 63 with next bucket: 0"},
     {"conquer.1", 60, 0x7fffffff, ""},  // of no use to the writer
     {"conquer.1", 64, 0x7fffffff, "notify() conquer index out-of-range, pos:2147483647"},
     {"conquer.1", 68 + 8, 0x7fffffff, "notify() conquer index out-of-range, slot:2147483647"},
