@@ -27,7 +27,6 @@ class Implementation {
   virtual bool initialize() = 0;
   /// Lets go of the table's memory.
   virtual void detach() = 0;
-  bool isInitialized() const noexcept { return initialized_; }
 
   virtual bool validate() { refuse("validate"); }
   virtual bool validateFiles() { refuse("validateFiles"); }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <sstream>
 #include <string>
 #include <type_traits>
 
@@ -26,15 +25,8 @@ class Ops {
     const std::uint32_t its = hash(key), different = its ^ hash(other);
     return different ? (its & different & -different) != 0 : less(other, key);
   }
-  static bool equalValues(const V& a, const V& b) { return a == b; }
   /// How the files call the records.
   static std::string valueTypeName() { return V::typeName(); }
-  template <class T>
-  static std::string toString(const T& keyOrValue) {
-    std::ostringstream text;
-    text << keyOrValue;
-    return text.str();
-  }
 
   /// What lookups answer for an absent key.
   const V& defaultValue() const noexcept { return defaultValue_; }
