@@ -19,6 +19,7 @@ template <>
 struct Kind<BucketTable> {
   static constexpr char source[] = "Klast/BucketReader", name[] = "BucketReader::";
   static constexpr char items[] = " buckets";
+  static std::string unmapped(const char* file) { return text(file, " of size:"); }
   static constexpr char outOfRange[] = "operator[] out-of-range, index:";
   static std::string bound(std::uint32_t count) { return text(" max:", count - 1); }
   static constexpr auto resizes = &Reader::Counters::bucketResizes;
@@ -35,6 +36,7 @@ template <>
 struct Kind<SlotTable> {
   static constexpr char source[] = "Klast/SlotReader", name[] = "SlotReader::";
   static constexpr char items[] = " slots";
+  static std::string unmapped(const char*) { return "size:"; }
   static constexpr char outOfRange[] = "Slots::operator[] out-of-range index:";
   static std::string bound(std::uint32_t count) { return text(" numSlots:", count); }
   static constexpr auto resizes = &Reader::Counters::slotResizes;
@@ -82,8 +84,8 @@ bool FollowedTable<Table>::attach() {
   }
   this->header_ = reinterpret_cast<Header*>(this->region_.attach(size, Mem::Mode::reader));
   if (!this->header_) {
-    log<Table>(this->handler_, 0, "attach", "cannot attach to shmem ", this->region_.getFilename(),
-               " of size:", size);
+    log<Table>(this->handler_, 0, "attach", "cannot attach to shmem ",
+               Kind<Table>::unmapped(this->region_.getFilename()), size);
     return false;
   }
   copyHeader().trace(this->handler_);
