@@ -71,8 +71,10 @@ void checkKey(const Attribute& attribute, Errors& errors) {
   } else if (attribute.kind == Kind::childMap && !isMadeFromKey(type)) {
     errors.add(where, quoted(type.name) + " isn't created from its key and one argument at most");
   } else if (attribute.key && !attribute.key->canBeKey) {
-    errors.add(where,
-               quoted(attribute.key->name) + " can't be a key: it needs a hash and an order");
+    const bool isNumber = attribute.key->category == Category::builtin;
+    errors.add(where, quoted(attribute.key->name) +
+                          " can't be a key: it needs a hash and an order" +
+                          (isNumber ? ". Write " + keyOfNumber : ""));
   }
 }
 

@@ -39,7 +39,8 @@ namespace schema {
 /// and starts with its default unless it is an `argument`, too. What is `derived` and a `pointer`
 /// can be `settable` through reflection. A `virtual` function or pointer can be overridden. A
 /// function `handleIntfConfig` is called by the setter of `intfConfig`, with what that has
-/// replaced.
+/// replaced. The key of a `table` is a value of its own, `ordered bare`, with one number and `hash
+/// function() -> U32`, like `VxlanCounterId`.
 ///
 /// Words behind a type's name:
 ///

@@ -17,6 +17,11 @@ constexpr std::uint32_t kindOfNumbers = 0x0081ff00;
 
 inline std::string quoted(const std::string& name) { return "'" + name + "'"; }
 
+/// How messages describe a key that is a number.
+inline const std::string keyOfNumber =
+    "a value of its own, 'ordered bare', with one number and 'hash function() -> U32', like "
+    "'Vxlan::VxlanCounterId'";
+
 /// Whether a default or constant of this type can be written like this.
 bool isValueOf(const std::string& text, const Type& type);
 

@@ -95,7 +95,7 @@ void checkFields(const Type& type, Errors& errors) {
     const bool isNumber =
         field.type->category == Category::builtin || field.type->kindWord == kindOfNumbers;
     if (type.packedSize && (field.key || !isNumber))
-      errors.add(field.position, "a 'packed' value holds only numbers");
+      errors.add(field.position, "a 'packed' value holds only numbers. Its key is " + keyOfNumber);
     if (type.isOrdered && !type.isOrderedByHand && (field.key || !field.type->isOrdered))
       errors.add(field.position, quoted(field.name) + " has no order: write 'ordered by hand'");
   }

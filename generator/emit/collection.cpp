@@ -32,6 +32,7 @@ constexpr std::string_view notify = R"(
 
 constexpr std::string_view handlers = R"(
 virtual void on{X}({Key}) {}
+// These two are never called.
 virtual void on{X}kivImmediate() {}
 virtual void on{X}() {}
 )";

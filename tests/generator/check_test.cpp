@@ -141,7 +141,9 @@ const Mistake mistakes[] = {
      "a:5:8: error: only an entity whose key is its name can be 'placeable'\n"
      "a:6:14: error: 'x' isn't the key of 'N::A'\n"
      "a:7:9: error: 'N::V' has no field 'k'\n"
-     "a:8:9: error: 'double' can't be a key: it needs a hash and an order\n"
+     "a:8:9: error: 'double' can't be a key: it needs a hash and an order. Write a value of its "
+     "own, 'ordered bare', with one number and 'hash function() -> U32', like "
+     "'Vxlan::VxlanCounterId'\n"
      "a:9:9: error: 'Net::Port' can't be a key: it needs a hash and an order\n"
      "a:10:11: error: 'N::A' isn't created from a name alone\n"
      "a:12:3: error: 'l' is a second key\n"
@@ -214,7 +216,8 @@ const Mistake mistakes[] = {
      "a:2:3: error: 'a' has no order: write 'ordered by hand'\n"
      "a:3:3: error: 'b' has no order: write 'ordered by hand'\n"
      "a:4:7: error: 'N::W' holds itself\n"
-     "a:7:3: error: a 'packed' value holds only numbers\n"
+     "a:7:3: error: a 'packed' value holds only numbers. Its key is a value of its own, 'ordered "
+     "bare', with one number and 'hash function() -> U32', like 'Vxlan::VxlanCounterId'\n"
      "a:8:7: error: 'N::Empty' is empty\n"},
 
     {"circles",

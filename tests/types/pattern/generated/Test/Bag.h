@@ -21,6 +21,7 @@ class Bag : public Kiv::Tracked<Bag, Kiv::Entity> {
     ~NotifieeConst() override = 0;
 
     virtual void onPlace(Bridging::VlanId) {}
+    // These two are never called.
     virtual void onPlacekivImmediate() {}
     virtual void onPlace() {}
   };

@@ -22,6 +22,7 @@ class Card : public Kiv::Tracked<Card, Device> {
 
     virtual void onVoltage() {}
     virtual void onLoad(Bridging::VlanId) {}
+    // These two are never called.
     virtual void onLoadkivImmediate() {}
     virtual void onLoad() {}
   };

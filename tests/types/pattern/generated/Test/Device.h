@@ -25,6 +25,7 @@ class Device : public Kiv::Tracked<Device, Kiv::Entity> {
     virtual void onNeighbour() {}
     virtual void onSpeed() {}
     virtual void onPort(Bridging::VlanId) {}
+    // These two are never called.
     virtual void onPortkivImmediate() {}
     virtual void onPort() {}
   };

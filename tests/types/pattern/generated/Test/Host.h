@@ -40,24 +40,31 @@ class Host : public Kiv::Tracked<Host, Kiv::NamedEntity> {
     virtual void onGateway() {}
     virtual void onHome() {}
     virtual void onVniOfVlan(Bridging::VlanId) {}
+    // These two are never called.
     virtual void onVniOfVlankivImmediate() {}
     virtual void onVniOfVlan() {}
     virtual void onHits(const Place&) {}
+    // These two are never called.
     virtual void onHitskivImmediate() {}
     virtual void onHits() {}
     virtual void onMember(Corvel::IpAddr) {}
+    // These two are never called.
     virtual void onMemberkivImmediate() {}
     virtual void onMember() {}
     virtual void onPart(const Place&) {}
+    // These two are never called.
     virtual void onPartkivImmediate() {}
     virtual void onPart() {}
     virtual void onRank(Corvel::IpAddr) {}
+    // These two are never called.
     virtual void onRankkivImmediate() {}
     virtual void onRank() {}
     virtual void onJournal(Kiv::String) {}
+    // These two are never called.
     virtual void onJournalkivImmediate() {}
     virtual void onJournal() {}
     virtual void onCard(Corvel::IntfId) {}
+    // These two are never called.
     virtual void onCardkivImmediate() {}
     virtual void onCard() {}
     virtual void onLog() {}

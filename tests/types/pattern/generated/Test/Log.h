@@ -20,6 +20,7 @@ class Log : public Kiv::Tracked<Log, Kiv::NamedEntity> {
     ~NotifieeConst() override = 0;
 
     virtual void onLine(Vxlan::Vni) {}
+    // These two are never called.
     virtual void onLinekivImmediate() {}
     virtual void onLine() {}
   };

@@ -21,6 +21,7 @@ class Rack : public Kiv::Tracked<Rack, Kiv::NamedEntity> {
     ~NotifieeConst() override = 0;
 
     virtual void onBay(Bridging::VlanId) {}
+    // These two are never called.
     virtual void onBaykivImmediate() {}
     virtual void onBay() {}
   };

@@ -27,10 +27,12 @@ class Switch : public Kiv::Tracked<Switch, Kiv::NamedEntity> {
 
     virtual void onState() {}
     virtual void onVlan(Bridging::VlanId) {}
+    // These two are never called.
     virtual void onVlankivImmediate() {}
     virtual void onVlan() {}
     virtual void onLog() {}
     virtual void onCard(Corvel::IntfId) {}
+    // These two are never called.
     virtual void onCardkivImmediate() {}
     virtual void onCard() {}
   };
