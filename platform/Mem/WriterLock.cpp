@@ -30,6 +30,14 @@ WriterLock::WriterLock(const RootPath& path) {
   if (file) (void)!::write(file.get(), owner.data(), owner.size());
 }
 
+/// Why the lock can't be had and, if another one has it, who that is.
+static std::string reasonOf(int error, const RootPath& path) {
+  std::string process;
+  const std::uint32_t id = error == EWOULDBLOCK ? WriterLock::readOwnerPid(path, process) : 0;
+  const std::string reason = std::strerror(error);
+  return id ? reason + ": the writer is process " + std::to_string(id) + ", " + process : reason;
+}
+
 // The clean-up of the writer before may remove the directory before the file is made in it, or the
 // file before it is locked. Then all is made anew.
 bool WriterLock::lock(const RootPath& path) {
@@ -38,7 +46,7 @@ bool WriterLock::lock(const RootPath& path) {
   if (isThere && !file_ && errno == ENOENT) return false;
   if (!file_ || ::flock(file_.get(), LOCK_EX | LOCK_NB) != 0)
     throw Pelto::InvalidInitializeException("can't become the writer of " + path.prefix() + ": " +
-                                            std::strerror(errno));
+                                            reasonOf(errno, path));
   return holds();
 }
 

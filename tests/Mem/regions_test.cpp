@@ -181,7 +181,13 @@ TEST_F(Regions, haveOneWriter) {
   EXPECT_EQ(Mem::WriterLock::readOwnerPid(path, process), 0u);
   {
     const Mem::WriterLock lock(path);
-    EXPECT_THROW(Mem::WriterLock another(path), Pelto::InvalidInitializeException);
+    try {
+      const Mem::WriterLock another(path);
+      ADD_FAILURE() << "there are two writers";
+    } catch (const Pelto::InvalidInitializeException& error) {
+      EXPECT_THAT(error.what(),
+                  testing::HasSubstr("the writer is process " + std::to_string(::getpid())));
+    }
     EXPECT_EQ(Mem::WriterLock::readOwnerPid(path, process), static_cast<unsigned>(::getpid()));
     EXPECT_EQ(process, Mem::processName());
   }
