@@ -17,6 +17,7 @@
 #include <iostream>
 #include <map>
 #include <sstream>
+#include <stdexcept>
 
 using Klast::KlastType;
 using Pelto::EventLoop;
@@ -26,10 +27,16 @@ using Vxlan::VxlanCounterId;
 
 constexpr std::uint32_t maxCounters = 64;
 
-VxlanCounter counter(std::uint16_t id, std::uint64_t value) {
-  VxlanCounter made{VxlanCounterId(id)};
+VxlanCounter counter(VxlanCounterId id, std::uint64_t value) {
+  VxlanCounter made{id};
   made.counterValueIs(value);
   return made;
+}
+
+VxlanCounterId idFrom(const std::string& text) {
+  const unsigned long number = std::stoul(text);
+  if (number > UINT16_MAX) throw std::out_of_range("there can't be a counter " + text);
+  return VxlanCounterId{static_cast<std::uint16_t>(number)};
 }
 
 std::string all(const VxlanAgentCounter& agent) {
@@ -50,14 +57,14 @@ std::string answer(VxlanAgentCounter& agent, const std::string& command) {
   if (first == "all") return all(agent);
   if (first == "status")
     return std::to_string(table.mountStatus()) + ' ' + std::to_string(table.sequence());
-  const auto id = static_cast<std::uint16_t>(std::stoul(first));
+  const VxlanCounterId id = idFrom(first);
   bool isThere = true;
   if (value == "-")
-    agent.vxlanCounterDel(VxlanCounterId(id));
+    agent.vxlanCounterDel(id);
   else if (!value.empty())
     agent.vxlanCounterIs(counter(id, std::stoull(value)));
   else
-    value = std::to_string(table.safeLookup(VxlanCounterId(id), isThere).counterValue());
+    value = std::to_string(table.safeLookup(id, isThere).counterValue());
   return isThere ? value : "none";
 }
 
@@ -97,12 +104,12 @@ void follow(const Kiv::Name& name, VxlanCounterId id, std::uint64_t last) {
 
 void show() {
   const Kiv::Name name = "counters-" + Kiv::valueToStrep(getpid());
-  const std::uint16_t id = 7;
+  const VxlanCounterId id{7};
   const std::uint64_t last = 5;
   std::cout << std::unitbuf;    // two processes write to it
   const pid_t reader = fork();  // before there is a table: its lock belongs to one process
   if (reader == 0) {
-    follow(name, VxlanCounterId(id), last);
+    follow(name, id, last);
     _exit(0);
   }
   EventLoop loop;

@@ -75,6 +75,7 @@ TEST_P(Readers, followAWriterThatComesBack) {
   std::unique_ptr<Program> writer = start();
   EXPECT_EQ(writer->ask(write(7, 1)), std::to_string((std::uint64_t{1} << 32) + 6));
   until([&] { return value(7) == 1; });
+  EXPECT_EQ(writer->ask("70000 1"), "there can't be a counter 70000");
 
   EXPECT_TRUE(writer->end());
   EXPECT_EQ(value(7), 1u);
