@@ -39,7 +39,19 @@ class KivKlastMap : public Klast::KlastMap<Key, KivKlastMapValueWrapper<Record, 
   const Calls& calls() const noexcept { return calls_; }
 
   /// The owner's constructor calls it. A shadow tells `notifyKey` which key has changed or gone; an
-  /// asynchronous table tells `notifyCollection` when it is complete.
+  /// asynchronous table tells `notifyCollection` when it is complete. Who wants to hear of that
+  /// derives from the owner, and calls this again with functions of its own. It starts the table
+  /// anew, so it comes before init():
+  ///     class Counters : public Vxlan::VxlanAgentCounter {
+  ///      public:
+  ///       explicit Counters(const Kiv::Name& name) : VxlanAgentCounter(name) {
+  ///         vxlanCounter().entity("vxlanCounter", this, &Counters::changed, &Counters::complete);
+  ///       }
+  ///       void changed(const Vxlan::VxlanCounterId& key) { ... }
+  ///       void complete() {}
+  ///     };
+  ///     const auto counters = Kiv::allocate<Counters>("agent");
+  ///     counters->vxlanCounter().init(Klast::KlastType::shadow, false, 0);
   template <class Owner>
   void entity(const std::string& attribute, Owner* owner, void (Owner::*notifyKey)(const Key&),
               void (Owner::*notifyCollection)()) {

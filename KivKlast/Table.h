@@ -8,7 +8,8 @@ namespace KivKlast {
 
 /// A table in shared memory: an attribute like those in Kiv/attribute/, but its records reach other
 /// processes by themselves. So they don't travel on the attribute log, an equal record is written
-/// anew, and nobody observes them: who wants to hear of each change reads the table as a shadow.
+/// anew, and nobody observes them: who wants to hear of each change reads the table as a shadow,
+/// and gives it a function to call by KivKlastMap::entity().
 template <auto field, auto is, auto del>
 struct Table {
   using Owner = Kiv::attribute::OwnerOf<field>;

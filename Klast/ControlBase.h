@@ -35,6 +35,8 @@ class ControlBase : public Mem::WriterSentry::Notifiee {
   /// others already, or if its files can't be had. A reader whose writer isn't there is no error:
   /// the table is empty until the writer comes.
   void init(const MapDescriptor& descriptor);
+  /// With the usual options. A writer must give a `maxSize`, which is no limit: up to so many
+  /// records the table doubles when it is full, and beyond it grows by a tenth.
   void init(KlastType mode, bool localMem, std::uint32_t maxSize);
   bool initialized() const noexcept { return initialized_; }
   /// Leaves the table; init() can then choose anew.
@@ -52,6 +54,8 @@ class ControlBase : public Mem::WriterSentry::Notifiee {
   /// Which process is the writer: its name, a colon and its id.
   std::string owner() const;
   std::uint32_t fenixId() const;
+  /// 0: there are no shared files, or not yet. 1: the table is attached to them. 2: it is a shadow,
+  /// and connected to its writer as well.
   int mountStatus() const;
   std::uint32_t members() const;
   std::uint32_t maxSize() const;

@@ -24,7 +24,8 @@ class KlastMap : public ControlBase {
   using ValueType = V;
   class BaseIterator;
 
-  /// The default record if the key is absent. It lives until the next call.
+  /// The default record if the key is absent. It lives until the next call. Read the answer, not
+  /// `out`: a writer and a shadow leave that alone.
   const V& safeLookup(const K& key, bool& found, V* out = nullptr) const;
   void safeWrite(const V& value);
   /// The removed record, until the next removal. Null if the key was absent.
