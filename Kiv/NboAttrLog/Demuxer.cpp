@@ -157,21 +157,15 @@ void Demuxer::waitNoMore(EntityId id, const StreamAdapter& adapter, const Entry&
   if (waiting->second.empty()) awaited_.erase(waiting);
 }
 
-// No error ends more than its own record. An observer's error comes through here too, after its
-// change was stored.
-template <class Apply>
-void Demuxer::applyOrReport(const StreamAdapter* adapter, AttributeId attribute,
-                            const Apply& apply) {
-  const auto refused = [&](const char* error) {
-    const String about = adapter && adapter->entity() ? adapter->nameOf(attribute) : String();
-    report("a record was refused", (about + error).characters());
-  };
+void Demuxer::reportException(const char* what, const StreamAdapter* adapter,
+                              AttributeId attribute) {
+  const String about = adapter && adapter->entity() ? adapter->nameOf(attribute) : String();
   try {
-    apply();
+    throw;
   } catch (const std::exception& error) {
-    refused(error.what());
+    report(what, (about + error.what()).characters());
   } catch (...) {
-    refused("an observer raised something that is no std::exception");
+    report(what, (about + "an exception of unknown type").characters());
   }
 }
 

@@ -72,6 +72,15 @@ class Demuxer : private Connection::User {
   static void report(unsigned level, const String& peer, const char* what, const char* error);
   /// The same for this connection's peer: a few errors a second, then how many more there were.
   void report(const char* what, const char* error);
+  /// The same for the exception that is being handled, about an attribute. The adapter may be null.
+  void reportException(const char* what, const StreamAdapter* adapter, AttributeId attribute);
+  /// Does what a record asks for, or a part of it. An error ends no more than that.
+  template <class Apply>
+  void applyOrReport(const StreamAdapter* adapter, AttributeId attribute, const Apply& apply) try {
+    apply();
+  } catch (...) {
+    reportException("a record was refused", adapter, attribute);
+  }
 
  protected:
   Demuxer(Pelto::EventLoop& loop, int socket, std::size_t bufferSize, Side side);
@@ -111,8 +120,6 @@ class Demuxer : private Connection::User {
   void adapterIs(const Ptr<StreamAdapter>& adapter);
   void awaitChildren(const StreamAdapter& adapter);
   void resolveArrived();
-  template <class Apply>
-  void applyOrReport(const StreamAdapter* adapter, AttributeId attribute, const Apply& apply);
 
   const Side side_;
   EntityId newestId_;

@@ -1,7 +1,6 @@
 #include "Kiv/NboAttrLog/FlowIn.h"
 
 #include <algorithm>
-#include <exception>
 
 #include "Kiv/Exception.h"
 #include "Kiv/NboAttrLog/Demuxer.h"
@@ -67,9 +66,30 @@ class FlowIn::Applied : public Change {
   FlowIn& flowIn_;
 };
 
+// Once a change is heard of, it stays. So what an observer raises ends nothing that the record has
+// yet to do.
+template <class Make>
+inline void FlowIn::make(const Applied& applied, const Make& change) try {
+  change();
+} catch (...) {
+  if (!applied.isHeard) throw;
+  adapter_.demuxer().reportException("an observer raised an error", &adapter_,
+                                     rowAt(applied.row).id());
+}
+
 inline void FlowIn::set(std::size_t row, const void* key, const void* value) {
   const Applied applied(*this, row, key);
-  rowAt(row).access->set(adapter_.entity(), key, value);
+  make(applied, [&] { rowAt(row).access->set(adapter_.entity(), key, value); });
+}
+
+void FlowIn::del(std::size_t row, const void* key) {
+  const Applied applied(*this, row, key);
+  make(applied, [&] { rowAt(row).access->del(adapter_.entity(), key); });
+}
+
+/// For an entry whose end must not keep the rest of the record from being applied.
+void FlowIn::delOrReport(std::size_t row, const void* key) {
+  adapter_.demuxer().applyOrReport(&adapter_, rowAt(row).id(), [&] { del(row, key); });
 }
 
 void FlowIn::apply(AttributeId id, In& in) {
@@ -169,13 +189,11 @@ void FlowIn::applyPiece(const Entry& entry, std::uint32_t left, In& in) {
 }
 
 void FlowIn::applyDeletion(std::size_t row, In& in) {
-  const AttributeAccess& access = *rowAt(row).access;
-  AnyValue key(rowAt(row).isCollection ? access.key : nullptr, in);
+  AnyValue key(rowAt(row).isCollection ? rowAt(row).access->key : nullptr, in);
   requireEnd(in);
   if (!rowAt(row).isCollection && isOvertaken(row, nullptr)) return;
   forget(row, key.address());
-  const Applied applied(*this, row, key.address());
-  access.del(adapter_.entity(), key.address());
+  del(row, key.address());
 }
 
 void FlowIn::applyReference(std::size_t row, void* key, In& in) {
@@ -245,16 +263,18 @@ void FlowIn::applyChild(std::size_t row, In& in, std::uint32_t bytesFromId) {
     return static_cast<Entity*>(const_cast<void*>(access.get(owner, key.address())));
   };
   adapter_.demuxer().requireFree(id, child(), adapter_.rights().tree);
-  Applied applied(*this, row, key.address(), id);
+  const auto create = [&] {
+    const Applied applied(*this, row, key.address(), id);
+    make(applied, [&] { access.set(owner, key.address(), further.address()); });
+    if (!applied.isHeard) bindChild(child());
+  };
   try {
     const Expect inTheWay(Exception::Id::nameInUse);
-    access.set(owner, key.address(), further.address());
+    create();
   } catch (const NameInUseException&) {
-    if (applied.isHeard) throw;
-    access.del(owner, key.address());
-    access.set(owner, key.address(), further.address());
+    delOrReport(row, key.address());
+    create();
   }
-  if (!applied.isHeard) bindChild(child());
 }
 
 void FlowIn::bindChild(Entity* child) {
@@ -384,29 +404,20 @@ void FlowIn::unmark(std::size_t row, const void* key) {
     access.collection->from(owner, key)->kivMarkedForDeletionIs(false);
 }
 
-// An observer that raises an exception doesn't keep the other entries alive. One that lets the
-// entity go ends it all.
+// An observer that lets the entity go ends it all.
 void FlowIn::deleteMarked(std::size_t row) {
   const bool isOpen = std::exchange(open_, open_ & ~bit(row)) & bit(row);
   Entity* const owner = adapter_.entity();
-  const AttributeAccess& access = *rowAt(row).access;
-  const CollectionAccess& entries = *access.collection;
-  std::exception_ptr first;
+  const CollectionAccess& entries = *rowAt(row).access->collection;
   Ptr<PtrInterface> entry;
   for (entry = isOpen ? entries.from(owner, nullptr) : nullptr; entry && adapter_.entity();
        entry = entries.behind(owner, entries.keyOf(entry.get()))) {
     if (!entry->kivMarkedForDeletion()) continue;
     entry->kivMarkedForDeletionIs(false);
-    if (isOvertaken(row, entries.keyOf(entry.get()))) continue;
-    try {
-      const Applied applied(*this, row, entries.keyOf(entry.get()));
-      access.del(owner, applied.key);
-    } catch (...) {
-      if (!first) first = std::current_exception();
-    }
+    const void* const key = entries.keyOf(entry.get());
+    if (!isOvertaken(row, key)) delOrReport(row, key);
   }
   listEnds(row);
-  if (first) std::rethrow_exception(first);
 }
 
 }  // namespace Kiv::NboAttrLog

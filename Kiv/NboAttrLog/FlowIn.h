@@ -16,8 +16,8 @@ class FlowIn {
  public:
   explicit FlowIn(StreamAdapter& adapter) : adapter_(adapter), layout_(adapter.layout()) {}
 
-  /// Applies a record of the peer: all of it, or nothing if that raises an exception. One that an
-  /// observer raises comes through, too: then the change stays.
+  /// Applies a record of the peer: all of it, or nothing if that raises an exception. What an
+  /// observer raises is only reported.
   void apply(AttributeId id, In& in);
   /// Whether a change is the one that a record makes, which the peer knows. Every other change is a
   /// local one, also if an observer makes it meanwhile, to the same value.
@@ -78,7 +78,11 @@ class FlowIn {
   void applyChild(std::size_t row, In& in, std::uint32_t bytesFromId = 0);
   void applyDeletion(std::size_t row, In& in);
   void applyEnvelope(AttributeId id, In& in);
+  template <class Make>
+  void make(const Applied& applied, const Make& change);
   void set(std::size_t row, const void* key, const void* value);
+  void del(std::size_t row, const void* key);
+  void delOrReport(std::size_t row, const void* key);
   void bindChild(Entity* child);
 
   void applyValue(std::size_t row, const void* key, const void* value);

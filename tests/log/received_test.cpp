@@ -10,6 +10,7 @@ using Corvel::IntfId;
 using Kiv::dump;
 using Kiv::String;
 using testing::HasSubstr;
+using testing::Not;
 struct Received : testing::Test, Mounting {};
 
 struct Refused {
@@ -157,7 +158,27 @@ TEST_F(Received, anObserversErrorCostsNoEntry) {
   transaction(vniOfVlan, Transaction::end);
   EXPECT_EQ(host->vniOfVlan().count(), 1u);
   EXPECT_EQ(host->vniOfVlan(2), Vxlan::VniOrNone(8));
-  EXPECT_THAT(reports.text, HasSubstr("observer"));
+  EXPECT_THAT(reports.text, HasSubstr("an observer raised an error: a: vniOfVlan: observer"));
+  EXPECT_THAT(reports.text, Not(HasSubstr("refused")));
+}
+
+// Nor the child that takes the place of an old one.
+TEST_F(Received, anObserversErrorCostsNoChild) {
+  struct Observer : Host::Notifiee {
+    using Notifiee::onCard;
+    void onCard(IntfId) override { throw std::runtime_error("observer"); }
+  };
+  const auto child = [&](const char* model, EntityId id) {
+    record(card, [=](auto& to) { to << IntfId("Ethernet1") << model << id; });
+  };
+  child("old", 4);
+  const auto observer = observe<Observer>(host);
+  child("new", 6);
+  ASSERT_TRUE(host->card(IntfId("Ethernet1")));
+  EXPECT_EQ(host->card(IntfId("Ethernet1"))->model(), "new");
+  record(6, voltage, [](auto& to) { to << std::uint16_t{5}; });
+  EXPECT_EQ(host->card(IntfId("Ethernet1"))->voltage(), 5);
+  EXPECT_THAT(reports.text, Not(HasSubstr("refused")));
 }
 
 // The rest of what the peer hasn't sent again goes with it.
