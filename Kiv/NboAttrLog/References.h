@@ -24,7 +24,7 @@ class References {
                                 const Entity* entity);
   /// The peer has just got the entity, or lost it.
   void areDueTo(const Entity* entity, bool isKnown);
-  /// The peer has changed the entry itself.
+  /// The entry has changed, here or at the peer.
   void forget(const StreamAdapter& adapter, std::size_t row, const void* key);
   /// The attribute is about to be sent whole.
   void forget(const StreamAdapter& adapter, std::size_t row);

@@ -109,6 +109,31 @@ TEST_F(Roots, referToNothingThatNeverArrived) {
   EXPECT_FALSE(copy->neighbour());
 }
 
+// Also where that lies in memory where the one before was, and while the changes wait.
+TEST_F(Roots, referToWhatHasTakenTheMemoryOfAnother) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "the sanitizer gives no memory again so soon";
+#endif
+  offered->rootIs("host", host, writable);
+  const auto& root = mounted.mount("host", writable);
+  const Ptr<Card> card = host->cardIs(IntfId("Ethernet1"), "x");
+  card->neighbourIs(host->cardIs(IntfId("Ethernet2"), "x"));
+  settle(loop);
+  host->titleIs(Kiv::String(std::string(100'000, 'x')));  // goes first, in pieces
+  const Device* const before = card->neighbour().get();
+  card->neighbourIs(nullptr);
+  host->cardDel(IntfId("Ethernet2"));
+  Ptr<Card> next;
+  for (unsigned number = 3; next.get() != before; ++number) {
+    ASSERT_LT(number, 1000u);
+    next = host->cardIs(IntfId(Kiv::String("Ethernet" + std::to_string(number))), "x");
+  }
+  card->neighbourIs(next);
+  settle(loop);
+  const Ptr<Host> copy = as<Host>(root);
+  EXPECT_EQ(copy->card(card->slot())->neighbour(), Ptr<const Device>(copy->card(next->slot())));
+}
+
 TEST_F(Roots, areInStepOnceTheyHaveTheirReferences) {
   host->journalIs("log", Ptr<const Log>(host->log()));
   std::size_t entries = 0;
