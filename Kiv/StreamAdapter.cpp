@@ -43,7 +43,7 @@ void StreamAdapter::end(bool withChildren) {
   demuxer_.adapterDel(*this);
   if (withChildren)
     forEachChild([&](Entity& child) {
-      if (StreamAdapter* adapter = demuxer_.adapterOf(&child, rights_.tree)) adapter->end(true);
+      if (StreamAdapter* adapter = demuxer_.anyAdapterOf(&child, rights_.tree)) adapter->end(true);
     });
   entity_ = nullptr;
   notifiee_->isRegisteredNotifieeIs(false);

@@ -76,6 +76,12 @@ StreamAdapter* Demuxer::adapterOf(const Entity* entity, EntityId tree) const noe
   return known == end ? nullptr : known->second;
 }
 
+StreamAdapter* Demuxer::anyAdapterOf(const Entity* entity, EntityId tree) const noexcept {
+  if (StreamAdapter* const known = adapterOf(entity, tree)) return known;
+  const auto awaited = unannounced_.find({entity, tree});
+  return awaited == unannounced_.end() ? nullptr : awaited->second.get();
+}
+
 StreamAdapter* Demuxer::adapterOf(EntityId id) const noexcept {
   const auto known = adapters_.find(id);
   return known == adapters_.end() ? nullptr : known->second.get();
@@ -122,7 +128,7 @@ void Demuxer::entityIdIs(Entity& entity, EntityId id, Rights rights) {
 void Demuxer::awaitChildren(const StreamAdapter& adapter) {
   const Rights rights = adapter.rights();
   adapter.forEachChild([&](Entity& child) {
-    if (adapterOf(&child, rights.tree) || unannounced_.contains({&child, rights.tree})) return;
+    if (anyAdapterOf(&child, rights.tree)) return;
     const auto awaited = allocate<StreamAdapter>(*this, child, EntityId{0}, rights);
     awaited->flowIn().listIsAwaited();
     unannounced_.emplace(EntityInTree(&child, rights.tree), awaited);

@@ -34,6 +34,8 @@ class Demuxer : private Connection::User {
   /// mounted it in; without a tree, any will do.
   StreamAdapter* adapterOf(const Entity* entity, EntityId tree = 0) const noexcept;
   StreamAdapter* adapterOf(EntityId id) const noexcept;
+  /// Also that of an entity which the peer has yet to announce.
+  StreamAdapter* anyAdapterOf(const Entity* entity, EntityId tree) const noexcept;
 
   /// Gives an entity an identifier. The caller tells the peer.
   StreamAdapter& newAdapter(Entity& entity, Rights rights);

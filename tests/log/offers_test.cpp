@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <malloc.h>
 #include <signal.h>
 #include <sys/wait.h>
 
@@ -109,6 +110,28 @@ TEST_F(Offers, areNotInStepOnceWithdrawn) {
   settle(loop);
   EXPECT_EQ(root.state, State::absent);
   EXPECT_FALSE(wasInStep);
+}
+
+// Neither end keeps anything of one that was withdrawn while it arrived.
+TEST_F(Offers, leaveNothingOnceWithdrawn) {
+  offered.reset();
+  offered = std::make_unique<OfferedRoots>(loop, path, 1);
+  for (int card = 1; card <= 500; ++card)
+    host->cardIs(IntfId(Kiv::String("Ethernet" + std::to_string(card))), "x");
+  const auto& root = mounted.mount("host", writable);
+  const auto withdrawArriving = [&] {
+    offered->rootIs("host", host, writable);
+    ASSERT_TRUE(becomes(loop, [&] { return root.state == State::arriving; }));
+    offered->rootDel("host");
+    settle(loop);
+  };
+  offered->rootIs("host", host, writable);
+  ASSERT_TRUE(becomes(loop, [&] { return root.state == State::inStep; }));
+  offered->rootDel("host");
+  for (int i = 0; i < 5; ++i) withdrawArriving();
+  const std::size_t before = ::mallinfo2().uordblks;  // always 0 with a sanitizer
+  for (int i = 0; i < 50; ++i) withdrawArriving();
+  EXPECT_LT(::mallinfo2().uordblks, before + 100'000);
 }
 
 TEST_F(Offers, goOnWhenTheirParentLetsThemGo) {
