@@ -72,10 +72,10 @@ class OfferedRoots::Peer final : public NboAttrLog::Demuxer {
 
 void OfferedRoots::Peer::request(const Request& request) {
   const auto isSame = [&](const Request& each) { return each.name == request.name; };
-  if (requests_.size() == mostRequests) cutOff("it asks for too many trees");
-  if (request.name.length() > longestName) cutOff("it asks for a tree with an endless name");
+  if (requests_.size() == mostRequests) return cutOff("it asks for too many trees");
+  if (request.name.length() > longestName) return cutOff("it asks for a tree with an endless name");
   if (std::ranges::count_if(requests_, isSame) == mostMountsOfTree)
-    cutOff(format("it asks for %s too often", valueToStrep(request.name)));
+    return cutOff(format("it asks for %s too often", valueToStrep(request.name)));
   offered_.finishLost();
   requests_.push_back(request);
   const auto root = offered_.roots_.find(request.name);

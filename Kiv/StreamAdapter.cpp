@@ -49,7 +49,7 @@ void StreamAdapter::end(bool withChildren) {
   notifiee_->isRegisteredNotifieeIs(false);
   notifiee_->notifierIs(nullptr);
   flowOut_.reset();
-  if (flowIn_) flowIn_->waitNoMore(0, NboAttrLog::Layout::none);
+  if (flowIn_) flowIn_->end();
 }
 
 // The top of a tree stays one when its parent lets it go.

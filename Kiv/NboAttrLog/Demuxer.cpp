@@ -11,6 +11,8 @@
 namespace Kiv::NboAttrLog {
 
 constexpr unsigned reportsPerSecond = 5;
+// Each takes some 80 bytes here until the peer lists it, or its collection's end.
+constexpr std::ptrdiff_t mostOvertaken = 1'000'000;
 
 Demuxer::Demuxer(Pelto::EventLoop& loop, int socket, std::size_t bufferSize, Side side)
     : side_(side),
@@ -45,7 +47,14 @@ void Demuxer::sendAbsent(std::uint32_t request, const char* reason) {
 void Demuxer::cutOff(const String& reason) {
   isCutOff_ = true;
   connection_.breakOff();
-  throwRangeException(reason);
+  report("the connection is cut off", reason.characters());
+}
+
+// An owner isn't cut off: what has changed here and has yet to be sent would give way to its state.
+void Demuxer::overtakenInc(std::ptrdiff_t keys) {
+  overtaken_ += keys;
+  if (overtaken_ > mostOvertaken && isOwner() && !isCutOff_)
+    cutOff("it has yet to list too many keys that have changed here");
 }
 
 void Demuxer::report(unsigned level, const String& peer, const char* what, const char* error) {

@@ -63,6 +63,12 @@ class Demuxer : private Connection::User {
   /// One entity more, or less, of which the peer lacks something.
   void lackingInc(int entities) noexcept { lacking_ += entities; }
 
+  /// Whether nothing more of the peer is taken.
+  bool isCutOff() const noexcept { return isCutOff_; }
+  /// So many keys more, or fewer, have changed here of what the peer has yet to list. An owner cuts
+  /// a peer off that leaves too many.
+  void overtakenInc(std::ptrdiff_t keys);
+
   References& references() noexcept { return references_; }
   /// Tells the adapter once the peer has announced the entity with this identifier, for which a
   /// reference waits.
@@ -103,8 +109,8 @@ class Demuxer : private Connection::User {
   void sendHello();
   void sendAbsent(std::uint32_t request, const char* reason);
   /// Ends the connection soon, and takes nothing more from it until then.
-  [[noreturn]] void cutOff(const String& reason);
-  /// Raises an error if the peer speaks another version.
+  void cutOff(const String& reason);
+  /// Cuts a peer off that speaks another version.
   void requireVersion(In& in);
 
   virtual void onControl(const MsgHeader& header, In& in) = 0;
@@ -136,6 +142,7 @@ class Demuxer : private Connection::User {
   Marks marks_;
   std::deque<Ptr<StreamAdapter>> whole_;
   int lacking_ = 0;
+  std::ptrdiff_t overtaken_ = 0;
   std::size_t turnEnd_ = 0;  // how many bytes may wait for the peer
   bool isTurnOfMarks_ = false;
 

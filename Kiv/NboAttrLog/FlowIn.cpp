@@ -235,6 +235,11 @@ void FlowIn::waitNoMore(const Entry& entry) {
   unresolved_.erase(waiting);
 }
 
+void FlowIn::end() {
+  waitNoMore(0, Layout::none);
+  forgetNewer(0, Layout::none);
+}
+
 void FlowIn::waitNoMore(std::size_t firstRow, std::size_t endRow) {
   const auto first = unresolved_.lower_bound({firstRow, {}});
   const auto end = unresolved_.lower_bound({endRow, {}});
@@ -306,7 +311,11 @@ void FlowIn::overtake(std::size_t row, const void* key) {
   const Entry entry = entryOf(row, key);
   waitNoMore(entry);
   if (const auto text = texts_.find(entry); text != texts_.end()) text->second.isOvertaken = true;
-  if (!isListed) newer_.insert(entry);
+  if (!isListed && !adapter_.demuxer().isCutOff()) rememberNewer(entry);
+}
+
+void FlowIn::rememberNewer(Entry entry) {
+  if (newer_.insert(std::move(entry)).second) adapter_.demuxer().overtakenInc(1);
 }
 
 inline void FlowIn::forget(std::size_t row, const void* key) {
@@ -316,7 +325,7 @@ inline void FlowIn::forget(std::size_t row, const void* key) {
 void FlowIn::forget(const Entry& entry) {
   waitNoMore(entry);
   texts_.erase(entry);
-  newer_.erase(entry);
+  if (newer_.erase(entry)) adapter_.demuxer().overtakenInc(-1);
 }
 
 /// Whether what the peer lists is older than what is here.
@@ -330,7 +339,13 @@ bool FlowIn::isOvertaken(std::size_t row, const void* key) {
 
 void FlowIn::listEnds(std::size_t row) {
   unlisted_ &= ~bit(row);
-  newer_.erase(newer_.lower_bound({row, {}}), newer_.lower_bound({row + 1, {}}));
+  forgetNewer(row, row + 1);
+}
+
+void FlowIn::forgetNewer(std::size_t firstRow, std::size_t endRow) {
+  const std::size_t before = newer_.size();
+  newer_.erase(newer_.lower_bound({firstRow, {}}), newer_.lower_bound({endRow, {}}));
+  adapter_.demuxer().overtakenInc(static_cast<std::ptrdiff_t>(newer_.size() - before));
 }
 
 // The lengths are those of the envelope's head, from its start on, and of what lies before the
@@ -370,10 +385,11 @@ void FlowIn::applyTransaction(std::size_t row, Transaction type) {
 // What is marked here and not sent is newer than the list that follows, as is all that changes from
 // now on. What has been sent arrives before the answer.
 void FlowIn::answer(std::size_t row) {
+  if (adapter_.demuxer().isOwner()) throwRangeException("only the owner asks for a collection");
   if (unlisted_ & bit(row)) throwRangeException("a collection was asked for twice");
   unlisted_ |= bit(row);
   if (const FlowOut* flowOut = adapter_.flowOut())
-    flowOut->forEachMark(row, [&](const std::string& key) { newer_.emplace(row, key); });
+    flowOut->forEachMark(row, [&](const std::string& key) { rememberNewer({row, key}); });
   adapter_.writeTransaction(row, Transaction::answer);
 }
 

@@ -44,8 +44,8 @@ class FlowIn {
          each != unresolved_.end() && each->first.first == row; ++each)
       use(each->first.second);
   }
-  /// No reference of the attribute, or of any, waits any more.
-  void waitNoMore(std::size_t firstRow, std::size_t endRow);
+  /// The adapter has ended: nothing more is awaited.
+  void end();
 
  private:
   /// What the record that is being applied changes.
@@ -100,6 +100,9 @@ class FlowIn {
   void forget(std::size_t row, const void* key);
   void forget(const Entry& entry);
   void waitNoMore(const Entry& entry);
+  void waitNoMore(std::size_t firstRow, std::size_t endRow);
+  void rememberNewer(Entry entry);
+  void forgetNewer(std::size_t firstRow, std::size_t endRow);
   bool isOvertaken(std::size_t row, const void* key);
   void listEnds(std::size_t row);
 

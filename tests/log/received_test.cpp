@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <malloc.h>
 
 #include "byHand.h"
 
@@ -424,6 +425,52 @@ TEST(ReceivedByOwner, aReadOnlyMountChangesNothing) {
   });
   EXPECT_THAT(reports.text, HasSubstr("write-update from readonly proxy: a peerName: process "));
   EXPECT_EQ(host->changes(), 0u);
+}
+
+/// A process that mounts a tree writable, by hand.
+struct WritingPeer {
+  WritingPeer() {
+    offered.rootIs("a", host, writable);
+    offered.connectionIs(sockets.ends[1]);
+    record(0, 1, [](auto& to) { to << 2u; });
+    record(0, 2, [](auto& to) { to << 0u << "a" << true; });
+  }
+  void record(EntityId entity, AttributeId attribute, const Write& payload) {
+    write(out, entity, attribute, payload);
+    sockets.send(unsent(out));
+    settle(loop);
+  }
+
+  Reports reports;
+  Pelto::EventLoop loop;
+  OfferedRoots offered{loop};
+  const Ptr<Host> host = hostFactory("a");
+  SocketPair sockets;
+  const Ptr<Out> out = Ptr<Out>::adopt(new Out);
+};
+
+// It makes a child and hangs before it lists that. What changes there meanwhile is remembered, but
+// not without end.
+TEST(ReceivedByOwner, aChildThatIsntListedCostsLittle) {
+  WritingPeer peer;
+  peer.record(top, itsLog, [](auto& to) { to << "x" << EntityId{3}; });
+  const std::size_t before = ::mallinfo2().uordblks;  // always 0 with a sanitizer
+  for (std::uint32_t line = 1; line <= 2'000'000; ++line) {
+    peer.host->log()->lineIs(line, "x");
+    peer.host->log()->lineDel(line);
+  }
+  EXPECT_LT(::mallinfo2().uordblks, before + 100'000'000);
+  settle(peer.loop);
+  EXPECT_LT(::mallinfo2().uordblks, before + 1'000'000);
+  EXPECT_THAT(peer.reports.text, HasSubstr("cut off: it has yet to list too many keys"));
+}
+
+TEST(ReceivedByOwner, aQuestionIsRefused) {
+  WritingPeer peer;
+  peer.record(top, Kiv::NboAttrLog::transaction, [](auto& to) {
+    to << vniOfVlan << static_cast<std::uint8_t>(Kiv::NboAttrLog::Transaction::question);
+  });
+  EXPECT_THAT(peer.reports.text, HasSubstr("only the owner asks for a collection"));
 }
 
 // Keys that come and go while a peer doesn't read cost neither memory nor, later, time.
