@@ -36,11 +36,7 @@ class MountedRoots::Owner final : public NboAttrLog::Demuxer {
 
  private:
   void onControl(const NboAttrLog::MsgHeader& header, NboAttrLog::In& in) override {
-    if (header.attribute == hello) {
-      requireVersion(in);
-      mounted_.pause_ = shortestPause;
-      return;
-    }
+    if (header.attribute == hello) return requireVersion(in);
     const std::uint32_t number = in.nextU32();
     Mounted& root = rootAt(number);
     if (header.entity == createdEntity && header.attribute == NboAttrLog::creation)
@@ -118,6 +114,7 @@ void MountedRoots::Owner::create(Mounted& root, NboAttrLog::In& in) {
     root.arguments = arguments;
   }
   entityIdIs(*root.entity, id, {root.access == Access::writable, true});
+  mounted_.pause_ = shortestPause;
   stateIs(root, State::arriving);
 }
 
@@ -151,7 +148,8 @@ void MountedRoots::connectLater() {
   pause_ = std::min(pause_ * 2, longestPause);
 }
 
-// Called by the owner's connection, which is over.
+// Called by the owner's connection, which is over. One that brings no tree, as when it is cut off,
+// counts as another failure to connect.
 void MountedRoots::onLost() {
   owner_.reset();
   if (!path_.empty()) connectLater();
@@ -175,6 +173,8 @@ void MountedRoots::tell(Mounted& root) try {
 const MountedRoots::Root& MountedRoots::mount(const String& name, const KivType& type,
                                               Access access,
                                               std::function<void(const Root&)> onState) {
+  const String excess = Owner::excessOf(roots_, name);
+  if (!excess.empty()) throwInternalException("this process can't mount " + excess);
   Mounted& root = roots_.emplace_back();
   root.name = name;
   root.type = &type;

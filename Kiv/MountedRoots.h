@@ -56,8 +56,8 @@ class MountedRoots {
   MountedRoots(Pelto::EventLoop& loop, int socket, std::size_t bufferSize = 1 << 16);
   ~MountedRoots();
 
-  /// Mounts a tree from now on. `onState` is told of each new state, once all trees have theirs.
-  /// The result lives as long as this does.
+  /// Mounts a tree from now on: at most 8 times one of the same name. `onState` is told of each new
+  /// state, once all trees have theirs. The result lives as long as this does.
   const Root& mount(const String& name, Access access,
                     std::function<void(const Root&)> onState = {}) {
     return mount(name, Kiv::kivTypeOf<Entity>(), access, std::move(onState));

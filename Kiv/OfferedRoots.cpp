@@ -13,11 +13,6 @@ namespace Kiv {
 using NboAttrLog::EntityId;
 using NboAttrLog::OutRecord;
 
-// Far more than any process needs. Each mount costs as much as a peer of its own.
-constexpr std::size_t mostRequests = 10'000;
-constexpr std::size_t mostMountsOfTree = 8;
-constexpr std::size_t longestName = 4096;
-
 /// A process that mounts trees of this one.
 class OfferedRoots::Peer final : public NboAttrLog::Demuxer {
  public:
@@ -71,11 +66,8 @@ class OfferedRoots::Peer final : public NboAttrLog::Demuxer {
 };
 
 void OfferedRoots::Peer::request(const Request& request) {
-  const auto isSame = [&](const Request& each) { return each.name == request.name; };
-  if (requests_.size() == mostRequests) return cutOff("it asks for too many trees");
-  if (request.name.length() > longestName) return cutOff("it asks for a tree with an endless name");
-  if (std::ranges::count_if(requests_, isSame) == mostMountsOfTree)
-    return cutOff(format("it asks for %s too often", valueToStrep(request.name)));
+  const String excess = excessOf(requests_, request.name);
+  if (!excess.empty()) return cutOff("it asks for " + excess);
   offered_.finishLost();
   requests_.push_back(request);
   const auto root = offered_.roots_.find(request.name);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <deque>
 #include <map>
 #include <memory>
@@ -12,6 +13,7 @@
 #include "Kiv/NboAttrLog/Mark.h"
 #include "Kiv/NboAttrLog/References.h"
 #include "Kiv/StreamAdapter.h"
+#include "Kiv/text.h"
 
 namespace Kiv::NboAttrLog {
 
@@ -74,6 +76,18 @@ class Demuxer : private Connection::User {
   /// reference waits.
   void waitFor(EntityId id, const StreamAdapter& adapter, const Entry& entry);
   void waitNoMore(EntityId id, const StreamAdapter& adapter, const Entry& entry);
+
+  /// What is too much if a process mounts one more tree, besides these, or nothing. It is far more
+  /// than any needs: each mount costs the owner as much as a peer of its own.
+  template <class Trees>
+  static String excessOf(const Trees& mounted, const String& name) {
+    constexpr unsigned mostTrees = 10'000, mostOfOneName = 8, longestName = 4096;
+    const auto isSame = [&](const auto& tree) { return tree.name == name; };
+    if (mounted.size() >= mostTrees) return format("more than %s trees", valueToStrep(mostTrees));
+    if (name.length() > longestName) return "a tree with an endless name";
+    if (std::ranges::count_if(mounted, isSame) < mostOfOneName) return {};
+    return format("%s more than %s times", valueToStrep(name), valueToStrep(mostOfOneName));
+  }
 
   /// Traces what has gone wrong with a peer, or with the path at which one is expected. Level 0 is
   /// on from the start.

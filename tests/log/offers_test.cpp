@@ -251,14 +251,46 @@ TEST_F(Offers, haveLimits) {
   };
   EXPECT_FALSE(isCutOff(8, "waited", 1));
   EXPECT_TRUE(isCutOff(9, "waited", 1));
-  EXPECT_THAT(reports.text, HasSubstr("it asks for 'waited0' too often"));
+  EXPECT_THAT(reports.text, HasSubstr("it asks for 'waited0' more than 8 times"));
   EXPECT_FALSE(isCutOff(10'000, "", 10'000));
   EXPECT_TRUE(isCutOff(10'001, "", 10'001));
-  EXPECT_THAT(reports.text, HasSubstr("it asks for too many trees"));
+  EXPECT_THAT(reports.text, HasSubstr("it asks for more than 10000 trees"));
   EXPECT_TRUE(isCutOff(1, std::string(4096, 'x').c_str(), 1));
   host->changesInc(1);
   settle(loop);
   EXPECT_EQ(as<Host>(root)->changes(), 1u);
+}
+
+// A process doesn't ask for what would cut it off.
+TEST_F(Offers, areMountedUpToTheLimit) {
+  offered->rootIs("host", host);
+  const MountedRoots::Root* root = nullptr;
+  for (int i = 0; i < 8; ++i) root = &mounted.mount("host", readOnly);
+  EXPECT_THROW(mounted.mount("host", readOnly), Kiv::InternalException);
+  EXPECT_THROW(mounted.mount(Kiv::String(std::string(5000, 'x')), readOnly),
+               Kiv::InternalException);
+  settle(loop);
+  EXPECT_EQ(root->state, State::inStep);
+}
+
+// Who is cut off before a tree arrives tries it again later and later.
+TEST(OffersOfAnotherVersion, areAskedForEverMoreRarely) {
+  const Reports reports;
+  const Path path;
+  Pelto::EventLoop loop;
+  const Kiv::NboAttrLog::Listening listening(path);
+  const Ptr<Out> out = Ptr<Out>::adopt(new Out);
+  write(out, 0, 1, [](auto& to) { to << 2u; });
+  const std::string hello = unsent(out);
+  int connections = 0;
+  const MountedRoots mounted(loop, path);
+  const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(300);
+  for (; std::chrono::steady_clock::now() < end; loop.dispatch(5))
+    for (int peer; (peer = listening.accept()) >= 0; ++connections) {
+      EXPECT_GT(::write(peer, hello.data(), hello.size()), 0);
+      ::close(peer);
+    }
+  EXPECT_LT(connections, 9);
 }
 
 // One listener runs the event loop until another tree is back.
