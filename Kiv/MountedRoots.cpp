@@ -91,7 +91,8 @@ void MountedRoots::Owner::leave(Mounted& root, const String& reason) {
     report(("can't mount the tree " + valueToStrep(root.name)).characters(), reason.characters());
   if (root.state == State::absent) return;
   if (StreamAdapter* adapter = adapterOf(root.entity.get())) adapter->end(true);
-  stateIs(root, State::absent);
+  isAbsent(root);
+  tell(root);
 }
 
 // An entity that the owner would create in the same way is the same one.
@@ -114,6 +115,7 @@ void MountedRoots::Owner::create(Mounted& root, NboAttrLog::In& in) {
     root.arguments = arguments;
   }
   entityIdIs(*root.entity, id, {root.access == Access::writable, true});
+  root.readOnlyMark = nullptr;
   mounted_.pause_ = shortestPause;
   stateIs(root, State::arriving);
 }
@@ -153,8 +155,20 @@ void MountedRoots::connectLater() {
 void MountedRoots::onLost() {
   owner_.reset();
   if (!path_.empty()) connectLater();
-  for (Mounted& root : roots_) root.state = State::absent;
+  for (Mounted& root : roots_) isAbsent(root);
   for (Mounted& root : roots_) tell(root);
+}
+
+// A tree has no adapters then. One that is mounted read-only stays so for those to whom this
+// process offers it: a notifiee that is never called says it.
+void MountedRoots::isAbsent(Mounted& root) {
+  root.state = State::absent;
+  if (!root.entity || root.access == Access::writable) return;
+  root.readOnlyMark = root.entity->fwkType()->genericIfNotifiee(nullptr);
+  auto& mark = static_cast<Entity::NotifieeConst&>(*root.readOnlyMark);
+  mark.isReadOnlyIs(true);
+  mark.isWeakReferenceIs(true);
+  mark.notifierIs(Ptr<const PtrInterface>(root.entity));
 }
 
 void MountedRoots::stateIs(Mounted& root, State state) {

@@ -79,6 +79,7 @@ class MountedRoots {
     std::function<void(const Root&)> onState;
     State told = State::absent;
     std::string arguments;  // from which the owner's entity was created
+    Ptr<PtrInterface> readOnlyMark;
   };
 
   const Root& mount(const String& name, const KivType& type, Access access,
@@ -86,6 +87,7 @@ class MountedRoots {
   void connect();
   void connectLater();
   void onLost();
+  static void isAbsent(Mounted& root);
   static void stateIs(Mounted& root, State state);
   static void tell(Mounted& root);
 

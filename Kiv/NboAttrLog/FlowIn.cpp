@@ -93,8 +93,7 @@ void FlowIn::delOrReport(std::size_t row, const void* key) {
 }
 
 void FlowIn::apply(AttributeId id, In& in) {
-  const bool isForPeerToRead = adapter_.demuxer().isOwner() && adapter_.entity()->isReadOnly();
-  if (!adapter_.rights().isWritableByPeer || isForPeerToRead) refuseAll();
+  if (!adapter_.rights().isWritableByPeer) refuseAll();
   if (applied_) throwInternalException("entity reactor is already active");
   const Ptr<Entity> held = adapter_.entity();  // an observer may let it go
   if (positive(id) <= greatestSpecial) return applySpecial(id, in);

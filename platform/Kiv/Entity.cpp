@@ -57,7 +57,9 @@ Name Entity::fullName() const {
   return key.empty() ? place : place + "/" + key;
 }
 
-bool Entity::isReadOnly() const noexcept { return notifiees_.haveAny(NotifieeConst::readOnlyBit); }
+bool Entity::isReadOnly() const noexcept {
+  return notifiees_.haveAny(NotifieeConst::readOnlyBit) || (parent_ && parent_->isReadOnly());
+}
 
 std::ostream& operator<<(std::ostream& out, const Entity* entity) {
   if (!entity) return out << "null";

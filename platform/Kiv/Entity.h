@@ -37,7 +37,7 @@ class Entity : public PtrInterface {
   String parentAttrName() const;
   /// The path from the topmost parent: "tunnels/vtiConfig/Vxlan1".
   Name fullName() const;
-  /// Whether it belongs to another process, which lets this one only read it.
+  /// Whether it, or what holds it, belongs to another process, which lets this one only read it.
   bool isReadOnly() const noexcept;
 
  protected:

@@ -46,35 +46,38 @@ TEST_F(Offers, sayWhoMayWrite) {
   EXPECT_EQ(denied.state, State::inStep);
 }
 
-// What the one in the middle may only read, those behind it can't write: not by asking, and not by
-// a record that comes all the same, from one that had asked while the owner was away.
+// What the one in the middle may only read, those behind it can't write, nor a part of it: not even
+// while the owner is away.
 TEST_F(Offers, dontGiveMoreThanTheyHave) {
   offered->rootIs("host", host);
   const auto& root = mounted.mount("host", readOnly);
   settle(loop);
   OfferedRoots middle(loop);
   middle.rootIs("host", root.entity, writable);
-  SocketPair early, late;
-  MountedRoots behind(loop, late.ends[0]);
-  middle.connectionIs(late.ends[1]);
-  const auto& denied = behind.mount("host", writable);
+  middle.rootIs("log", Ptr<Log>(as<Host>(root)->log()), writable);
+  const auto expectDenied = [&] {
+    SocketPair sockets;
+    MountedRoots behind(loop, std::exchange(sockets.ends[0], -1));
+    middle.connectionIs(sockets.ends[1]);
+    const auto& whole = behind.mount("host", writable);
+    const auto& part = behind.mount("log", writable);
+    const auto& reader = behind.mount("host", readOnly);
+    settle(loop);
+    EXPECT_EQ(whole.state, State::absent);
+    EXPECT_EQ(part.state, State::absent);
+    EXPECT_EQ(reader.state, State::inStep);
+  };
+  expectDenied();
+  offered->rootDel("host");
   settle(loop);
-  EXPECT_EQ(denied.state, State::absent);
-
+  expectDenied();
   offered.reset();
   settle(loop);
-  MountedRoots writer(loop, early.ends[0]);
-  middle.connectionIs(early.ends[1]);
-  const auto& copy = writer.mount("host", writable);
-  settle(loop);
+  expectDenied();
   offered = std::make_unique<OfferedRoots>(loop, path);
   offered->rootIs("host", host);
   ASSERT_TRUE(becomes(loop, [&] { return root.state == State::inStep; }));
-  as<Host>(copy)->changesInc(1);
-  settle(loop);
-  EXPECT_THAT(reports.text, HasSubstr("write-update from readonly proxy: a peerName: process "));
-  EXPECT_EQ(as<Host>(root)->changes(), 0u);
-  late.ends[0] = early.ends[0] = -1;
+  expectDenied();
 }
 
 TEST_F(Offers, canBeWithdrawnAndReplaced) {
