@@ -21,17 +21,19 @@ class OfferedRoots::Peer final : public NboAttrLog::Demuxer {
     sendHello();
   }
 
-  /// The peer gets the tree of this name if it has asked for it.
+  /// The peer gets the tree of this name if it waits for it.
   void rootIs(const String& name, const Offered& root) {
     for (Request& request : requests_)
-      if (request.name == name) answer(request, root);
+      if (request.name == name && !request.isAnswered) answer(request, root);
   }
   void rootDel(const String& name) {
-    for (Request& request : requests_)
-      if (request.name == name && request.tree) {
-        end(request);
-        sendAbsent(request.number, "");
-      }
+    for (Request& request : requests_) {
+      if (request.name != name) continue;
+      request.isAnswered = false;
+      if (!request.tree) continue;
+      end(request);
+      sendAbsent(request.number, "");
+    }
   }
 
  private:
@@ -39,7 +41,8 @@ class OfferedRoots::Peer final : public NboAttrLog::Demuxer {
     std::uint32_t number;
     String name;
     Access access;
-    EntityId tree = 0;  // the identifier of its topmost entity, once the peer gets it
+    bool isAnswered = false;  // since the tree is offered
+    EntityId tree = 0;        // the identifier of its topmost entity, once the peer gets it
   };
 
   void onControl(const NboAttrLog::MsgHeader& header, NboAttrLog::In& in) override {
@@ -58,7 +61,9 @@ class OfferedRoots::Peer final : public NboAttrLog::Demuxer {
   void create(Request& request, Entity& root);
   void end(Request& request) { adapterOf(std::exchange(request.tree, 0))->end(true); }
   void onLost() override {
-    offered_.peers_.remove_if([&](const Peer& peer) { return &peer == this; });
+    OfferedRoots& offered = offered_;
+    offered.peers_.remove_if([&](const Peer& peer) { return &peer == this; });
+    if (!offered.held_.empty() && offered.finishLost()) offered.answerHeld();
   }
 
   OfferedRoots& offered_;
@@ -68,8 +73,9 @@ class OfferedRoots::Peer final : public NboAttrLog::Demuxer {
 void OfferedRoots::Peer::request(const Request& request) {
   const String excess = excessOf(requests_, request.name);
   if (!excess.empty()) return cutOff("it asks for " + excess);
-  offered_.finishLost();
+  const bool isFinished = offered_.finishLost();
   requests_.push_back(request);
+  if (!isFinished) return void(offered_.held_.insert(request.name));
   const auto root = offered_.roots_.find(request.name);
   if (root != offered_.roots_.end()) return answer(requests_.back(), root->second);
   String names;
@@ -89,6 +95,7 @@ void OfferedRoots::Peer::refuse(std::uint32_t number, const String& reason) {
 }
 
 void OfferedRoots::Peer::answer(Request& request, const Offered& offered) {
+  request.isAnswered = true;
   const bool isReadOnly = offered.access == Access::readOnly || offered.root->isReadOnly();
   if (request.access == Access::readOnly || !isReadOnly) return create(request, *offered.root);
   const char* const reason = "it is offered to read only";
@@ -158,11 +165,12 @@ OfferedRoots::~OfferedRoots() = default;
 
 void OfferedRoots::rootIs(const String& name, const Ptr<Entity>& root, Access access) {
   if (!root) throwRangeException("null ValidPtr");
-  finishLost();
+  const bool isFinished = finishLost();
   const auto [offered, isNew] = roots_.emplace(name, Offered{root, access});
   if (!isNew)
     throwNameInUseException(format("a tree is offered as %s already", valueToStrep(name)));
-  for (Peer& peer : peers_) peer.rootIs(name, offered->second);
+  held_.insert(name);
+  if (isFinished) answerHeld();
 }
 
 // The peers let go of the tree before this does: it may hold the last handle.
@@ -173,11 +181,23 @@ void OfferedRoots::rootDel(const String& name) {
 }
 
 // What a process had sent before it ended is older than what it or another one gets now. Observers
-// hear of it, and may offer and withdraw trees.
-void OfferedRoots::finishLost() {
+// hear of it, and may offer and withdraw trees. While one of them runs the event loop, the rest of
+// that peer's records waits for it, and all trees for these.
+/// Returns whether all is applied.
+bool OfferedRoots::finishLost() {
+  const auto isReading = [](const Peer& peer) { return peer.connection().isReading(); };
   const auto isLost = [](const Peer& peer) { return peer.connection().isLost(); };
-  for (auto lost = peers_.begin(); (lost = std::ranges::find_if(peers_, isLost)) != peers_.end();)
+  const auto canBeFinished = [&](const Peer& peer) { return !isReading(peer) && isLost(peer); };
+  for (auto lost = peers_.begin();
+       (lost = std::ranges::find_if(peers_, canBeFinished)) != peers_.end();)
     lost->connection().finish();
+  return std::ranges::none_of(peers_, [&](auto& peer) { return isReading(peer) && isLost(peer); });
+}
+
+void OfferedRoots::answerHeld() {
+  for (const String& name : std::exchange(held_, {}))
+    if (const auto root = roots_.find(name); root != roots_.end())
+      for (Peer& peer : peers_) peer.rootIs(name, root->second);
 }
 
 void OfferedRoots::connectionIs(int socket) { peers_.emplace_back(*this, socket); }

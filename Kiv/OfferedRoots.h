@@ -3,6 +3,7 @@
 #include <list>
 #include <map>
 #include <memory>
+#include <set>
 
 #include "Kiv/Entity.h"
 #include "Kiv/MountAccess.h"
@@ -56,11 +57,13 @@ class OfferedRoots {
     Access access;
   };
 
-  void finishLost();
+  bool finishLost();
+  void answerHeld();
 
   Pelto::EventLoop& loop_;
   const std::size_t bufferSize_;
   std::map<String, Offered> roots_;
+  std::set<String> held_;  // the trees that are to be sent to all who wait for them
   std::list<Peer> peers_;
   std::unique_ptr<Listener> listener_;
 };

@@ -195,19 +195,30 @@ struct KilledWriter {
   const Ptr<Out> out = Ptr<Out>::adopt(new Out);
 };
 
-// What a killed process leaves behind is older than what its successor gets.
+// What a killed process leaves behind is older than what its successor gets, also if an observer
+// runs the event loop in the middle of that.
 TEST_F(Offers, areAnsweredBehindWhatALostPeerHasSent) {
+  struct Observer : Host::Notifiee {
+    void onChanges() override {
+      if (notifier()->changes() == 10) settle(*loop);
+    }
+    Pelto::EventLoop* loop;
+  };
   offered->rootIs("host", host, writable);
-  KilledWriter killed(loop, *offered);
-  MountedRoots successor(loop, path);
-  std::uint64_t found = 0;
-  successor.mount("host", writable, [&](const auto& root) {
-    if (root.state == State::inStep) found = as<Host>(root)->changes();
-  });
-  killed.countTo(20'000);
-  settle(loop);
-  EXPECT_GT(found, 1000u);  // as many as the socket took
-  EXPECT_EQ(found, host->changes());
+  for (const bool isObserved : {false, true}) {
+    const auto observer = observe<Observer>(isObserved ? host : nullptr);
+    observer->loop = &loop;
+    KilledWriter killed(loop, *offered);
+    MountedRoots successor(loop, path);
+    std::uint64_t found = 0;
+    successor.mount("host", writable, [&](const auto& root) {
+      if (root.state == State::inStep) found = as<Host>(root)->changes();
+    });
+    killed.countTo(20'000);
+    settle(loop);
+    EXPECT_GT(found, 1000u);  // as many as the socket took
+    EXPECT_EQ(found, host->changes());
+  }
 }
 
 TEST_F(Offers, canChangeWithWhatALostPeerHasSent) {

@@ -85,7 +85,7 @@ void Connection::onReady(Pelto::Watch::Ready ready) {
 
 bool Connection::isLost() const noexcept {
   pollfd socket{socket_, POLLRDHUP, 0};
-  return !isReading_ && ::poll(&socket, 1, 0) > 0;
+  return ::poll(&socket, 1, 0) > 0;
 }
 
 void Connection::finish() {

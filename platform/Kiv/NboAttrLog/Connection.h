@@ -50,6 +50,8 @@ class Connection {
   void breakOff() noexcept;
   /// Whether the peer has ended it and some of what it has sent may not be read yet.
   bool isLost() const noexcept;
+  /// Whether a record is being applied. Until that is done, no other one is read.
+  bool isReading() const noexcept { return isReading_; }
   /// Reads all that is left of a lost connection, up to onEnd().
   void finish();
 
