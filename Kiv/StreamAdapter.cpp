@@ -88,13 +88,10 @@ void StreamAdapter::flowOutIsSent() {
 }
 
 // Collections tell of each change with its key, and once more without, for those who don't want it.
-// What the peer was told of a reference is forgotten at once: the entity may be gone, and the next
-// one lie in its place.
 void StreamAdapter::onRawAttribute(AttributeId id, const void* key) {
   const std::size_t place = layout_.rowOf(id);
   if (place == NboAttrLog::Layout::none) return;
   if (!key && rowAt(place).isCollection) return;
-  if (rowAt(place).isReference) demuxer_.references().forget(*this, place, key);
   if (flowIn_ && flowIn_->isApplying(place, key)) {
     if (rowAt(place).isReference) peerHasSetReference(place, key);
     return;
@@ -105,6 +102,7 @@ void StreamAdapter::onRawAttribute(AttributeId id, const void* key) {
 
 // A reference may be marked because its entity has come, not because it was changed here.
 void StreamAdapter::peerHasSetReference(std::size_t place, const void* key) {
+  demuxer_.references().forget(*this, place, key);
   if (!flowOut_) return;
   flowOut_->unmark(place, rowAt(place).keptKey(key));
   flowOutIsSent();
@@ -126,8 +124,11 @@ void StreamAdapter::refuseChange(const Row& row) const {
                                 entityName(), String(row.attribute->name)));
 }
 
+// What the peer was told of a reference is forgotten at once: the entity may be gone, and the next
+// one lie in its place.
 void StreamAdapter::send(std::size_t place, const void* key) {
   const Row& row = rowAt(place);
+  if (row.isReference) demuxer_.references().forget(*this, place, key);
   if (!demuxer_.canSendChange() || FlowOut::isInPieces(*this, row, key))
     return mark(place, row.keptKey(key));
   if (flowOut_ && flowOut_->isAsked(place)) return;
