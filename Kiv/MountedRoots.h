@@ -78,8 +78,8 @@ class MountedRoots {
     const KivType* type;
     std::function<void(const Root&)> onState;
     State told = State::absent;
-    std::string arguments;  // from which the owner's entity was created
-    Ptr<PtrInterface> readOnlyMark;
+    std::string arguments;           // from which the owner's entity was created
+    Ptr<PtrInterface> readOnlyMark;  // while the tree is absent
   };
 
   const Root& mount(const String& name, const KivType& type, Access access,

@@ -185,13 +185,16 @@ void OfferedRoots::rootDel(const String& name) {
 // that peer's records waits for it, and all trees for these.
 /// Returns whether all is applied.
 bool OfferedRoots::finishLost() {
-  const auto isReading = [](const Peer& peer) { return peer.connection().isReading(); };
-  const auto isLost = [](const Peer& peer) { return peer.connection().isLost(); };
-  const auto canBeFinished = [&](const Peer& peer) { return !isReading(peer) && isLost(peer); };
+  const auto isLostWhile = [](bool isReading) {
+    return [=](const Peer& peer) {
+      const NboAttrLog::Connection& its = peer.connection();
+      return its.isReading() == isReading && its.isLost();
+    };
+  };
   for (auto lost = peers_.begin();
-       (lost = std::ranges::find_if(peers_, canBeFinished)) != peers_.end();)
+       (lost = std::ranges::find_if(peers_, isLostWhile(false))) != peers_.end();)
     lost->connection().finish();
-  return std::ranges::none_of(peers_, [&](auto& peer) { return isReading(peer) && isLost(peer); });
+  return std::ranges::none_of(peers_, isLostWhile(true));
 }
 
 void OfferedRoots::answerHeld() {

@@ -47,7 +47,7 @@ void Demuxer::sendAbsent(std::uint32_t request, const char* reason) {
 void Demuxer::cutOff(const String& reason) {
   isCutOff_ = true;
   connection_.breakOff();
-  report("the connection is cut off", reason.characters());
+  report(0, connection_.peerName(), "the connection is cut off", reason.characters());
 }
 
 // An owner isn't cut off: what has changed here and has yet to be sent would give way to its state.

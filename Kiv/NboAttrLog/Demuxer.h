@@ -77,8 +77,8 @@ class Demuxer : private Connection::User {
   void waitFor(EntityId id, const StreamAdapter& adapter, const Entry& entry);
   void waitNoMore(EntityId id, const StreamAdapter& adapter, const Entry& entry);
 
-  /// What is too much if a process mounts one more tree, besides these, or nothing. It is far more
-  /// than any needs: each mount costs the owner as much as a peer of its own.
+  /// What would be too much if a process mounted one more tree besides these, or nothing. No
+  /// process needs as many, and each mount costs the owner as much as a peer of its own.
   template <class Trees>
   static String excessOf(const Trees& mounted, const String& name) {
     constexpr unsigned mostTrees = 10'000, mostOfOneName = 8, longestName = 4096;
@@ -156,8 +156,8 @@ class Demuxer : private Connection::User {
   Marks marks_;
   std::deque<Ptr<StreamAdapter>> whole_;
   int lacking_ = 0;
-  std::ptrdiff_t overtaken_ = 0;
-  std::size_t turnEnd_ = 0;  // how many bytes may wait for the peer
+  std::ptrdiff_t overtaken_ = 0;  // see overtakenInc()
+  std::size_t turnEnd_ = 0;       // how many bytes may wait for the peer
   bool isTurnOfMarks_ = false;
 
   References references_{*this};
