@@ -81,7 +81,8 @@ class Demuxer : private Connection::User {
   /// process needs as many, and each mount costs the owner as much as a peer of its own.
   template <class Trees>
   static String excessOf(const Trees& mounted, const String& name) {
-    constexpr unsigned mostTrees = 10'000, mostOfOneName = 8, longestName = 4096;
+    constexpr unsigned mostTrees = 10'000, longestName = 4096;
+    constexpr int mostOfOneName = 8;
     const auto isSame = [&](const auto& tree) { return tree.name == name; };
     if (mounted.size() >= mostTrees) return format("more than %s trees", valueToStrep(mostTrees));
     if (name.length() > longestName) return "a tree with an endless name";
