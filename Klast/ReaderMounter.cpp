@@ -65,6 +65,7 @@ void ReaderMounter::retrySoon() {
 }
 
 void ReaderMounter::handle(const std::string& eventName, std::uint32_t) {
+  if (!timer_.hasLoop()) return;  // what came now would hear of no change
   if (eventName != ownTimer) pause_ = {};
   log(klastMap_, 5, "notify", "ReaderMounter::notify() ", klastMap_.rootPath(),
       " eventName: ", eventName);

@@ -26,12 +26,12 @@ class Inotify : public std::enable_shared_from_this<Inotify> {
     if (descriptor_) watch_.wantedIs({.toRead = true});
   }
 
-  /// That of this thread's loop.
+  /// That of this thread's loop. What outlives an older loop keeps that one's.
   static std::shared_ptr<Inotify> shared() {
     static thread_local std::weak_ptr<Inotify> current;
-    if (const std::shared_ptr<Inotify> inotify = current.lock()) return inotify;
-    const auto inotify = std::make_shared<Inotify>(loopOfThread());
-    current = inotify;
+    std::shared_ptr<Inotify> inotify = current.lock();
+    if (!inotify || !inotify->watch_.hasLoop())
+      current = inotify = std::make_shared<Inotify>(loopOfThread());
     return inotify;
   }
 

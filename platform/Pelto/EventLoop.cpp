@@ -22,8 +22,9 @@ static void require(bool isGood, const char* operation) {
 static thread_local EventLoop* oldestLoop = nullptr;
 static EventLoop::Clock::time_point (*testClock)() = nullptr;
 
-EventLoop::EventLoop() : epoll_(::epoll_create1(EPOLL_CLOEXEC)) {
-  require(epoll_ >= 0, "EventLoop: epoll_create1");
+EventLoop::EventLoop() : registry_(std::make_shared<Registry>()) {
+  registry_->epoll = ::epoll_create1(EPOLL_CLOEXEC);
+  require(registry_->epoll >= 0, "EventLoop: epoll_create1");
   EventLoop** last = &oldestLoop;
   while (*last) last = &(*last)->younger_;
   *last = this;
@@ -33,7 +34,7 @@ EventLoop::~EventLoop() {
   EventLoop** link = &oldestLoop;
   while (*link && *link != this) link = &(*link)->younger_;
   if (*link) *link = younger_;
-  ::close(epoll_);
+  ::close(std::exchange(registry_->epoll, -1));
 }
 
 EventLoop* EventLoop::ofThread() noexcept { return oldestLoop; }
@@ -45,15 +46,16 @@ void EventLoop::clockIs(Clock::time_point (*clock)()) noexcept { testClock = clo
 double time() { return std::chrono::duration<double>(EventLoop::now().time_since_epoch()).count(); }
 
 int EventLoop::timeout() const noexcept {
-  if (!callbacks_.empty()) return 0;
-  if (timers_.empty()) return forever;
+  const auto& timers = registry_->timers;
+  if (!registry_->callbacks.empty()) return 0;
+  if (timers.empty()) return forever;
   const auto left =
-      std::chrono::ceil<std::chrono::milliseconds>(timers_.begin()->first - now()).count();
+      std::chrono::ceil<std::chrono::milliseconds>(timers.begin()->first - now()).count();
   return static_cast<int>(std::clamp<std::int64_t>(left, 0, 1'000'000'000));
 }
 
 void EventLoop::dispatch(int longestWait) {
-  const bool isWaiting = callbacks_.empty();
+  const bool isWaiting = registry_->callbacks.empty();
   callCallbacks();
   if (const int due = isWaiting ? timeout() : 0; due != forever)
     longestWait = longestWait == forever ? due : std::min(due, longestWait);
@@ -63,9 +65,10 @@ void EventLoop::dispatch(int longestWait) {
 
 // Those that are asked for meanwhile are called by the next dispatch: none can hold up the others.
 void EventLoop::callCallbacks() {
-  for (std::size_t left = callbacks_.size(); left > 0 && !callbacks_.empty(); --left) {
-    Callback* callback = callbacks_.front();
-    callbacks_.pop_front();
+  auto& callbacks = registry_->callbacks;
+  for (std::size_t left = callbacks.size(); left > 0 && !callbacks.empty(); --left) {
+    Callback* callback = callbacks.front();
+    callbacks.pop_front();
     callback->isScheduled_ = false;
     const Function<> function = callback->function_;
     (*function)();
@@ -74,12 +77,12 @@ void EventLoop::callCallbacks() {
 
 void EventLoop::callWatches(int longestWait) {
   epoll_event events[16];
-  const int count = ::epoll_wait(epoll_, events, std::size(events), longestWait);
+  const int count = ::epoll_wait(registry_->epoll, events, std::size(events), longestWait);
   require(count >= 0 || errno == EINTR, "EventLoop: epoll_wait");
   for (int i = 0; i < count; ++i) {
     const std::uint64_t id = events[i].data.u64;  // a copy: the structure is packed
-    const auto watch = watches_.find(id);
-    if (watch == watches_.end()) continue;
+    const auto watch = registry_->watches.find(id);
+    if (watch == registry_->watches.end()) continue;
     const bool isBroken = events[i].events & (EPOLLHUP | EPOLLERR);
     const Function<Watch::Ready> function = watch->second->function_;
     (*function)({(events[i].events & EPOLLIN) || isBroken, (events[i].events & EPOLLOUT) != 0});
@@ -87,9 +90,10 @@ void EventLoop::callWatches(int longestWait) {
 }
 
 void EventLoop::callTimers() {
-  if (timers_.empty()) return;
-  for (const auto time = now(); !timers_.empty() && timers_.begin()->first <= time;) {
-    Timer* timer = timers_.begin()->second;
+  const auto& timers = registry_->timers;
+  if (timers.empty()) return;
+  for (const auto time = now(); !timers.empty() && timers.begin()->first <= time;) {
+    Timer* timer = timers.begin()->second;
     timer->stop();
     const Function<> function = timer->function_;
     (*function)();
@@ -97,44 +101,44 @@ void EventLoop::callTimers() {
 }
 
 void Callback::cancel() noexcept {
-  if (std::exchange(isScheduled_, false)) std::erase(loop_.callbacks_, this);
+  if (std::exchange(isScheduled_, false)) std::erase(registry_->callbacks, this);
 }
 
 void Timer::start(std::chrono::milliseconds after) {
   stop();
   due_ = EventLoop::now() + after;
-  loop_.timers_.emplace(due_, this);
+  registry_->timers.emplace(due_, this);
   isRunning_ = true;
 }
 
 void Timer::stop() noexcept {
-  if (std::exchange(isRunning_, false)) loop_.timers_.erase({due_, this});
+  if (std::exchange(isRunning_, false)) registry_->timers.erase({due_, this});
 }
 
 Watch::Watch(EventLoop& loop, int descriptor, std::function<void(Ready)> function)
-    : loop_(loop),
+    : Registered(loop),
       descriptor_(descriptor),
-      id_(++loop.newestWatch_),
+      id_(++registry_->newestWatch),
       function_(std::make_shared<std::function<void(Ready)>>(std::move(function))) {
-  loop.watches_.emplace(id_, this);
+  registry_->watches.emplace(id_, this);
 }
 
 Watch::~Watch() {
   wantedIs({});
-  loop_.watches_.erase(id_);
+  registry_->watches.erase(id_);
 }
 
 // A descriptor from which nothing is wanted isn't watched at all: epoll tells of a broken
 // connection in any case, without end.
 void Watch::wantedIs(Ready wanted) {
-  if (wanted == wanted_) return;
+  if (wanted == wanted_ || !hasLoop()) return;
   const bool wasWatched = wanted_ != Ready();
   const bool isWatched = wanted != Ready();
   epoll_event event{};
   event.events = (wanted.toRead ? EPOLLIN : 0u) | (wanted.toWrite ? EPOLLOUT : 0u);
   event.data.u64 = id_;
   const int operation = !isWatched ? EPOLL_CTL_DEL : wasWatched ? EPOLL_CTL_MOD : EPOLL_CTL_ADD;
-  const int result = ::epoll_ctl(loop_.epoll_, operation, descriptor_, &event);
+  const int result = ::epoll_ctl(registry_->epoll, operation, descriptor_, &event);
   if (isWatched) require(result == 0, "Watch: epoll_ctl");
   wanted_ = wanted;
 }

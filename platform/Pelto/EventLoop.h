@@ -21,8 +21,8 @@ template <class... Arguments>
 using Function = std::shared_ptr<const std::function<void(Arguments...)>>;
 
 /// Calls back when something is due: a descriptor is ready, a time has come, or a callback was
-/// asked for. A loop and all that registers with it belong to one thread, and must outlive what
-/// registers. A process without a loop of its own lets this one wait:
+/// asked for. A loop and all that registers with it belong to one thread. What outlives its loop
+/// does nothing any more. A process without a loop of its own lets this one wait:
 ///     while (isRunning) loop.dispatch(EventLoop::forever);
 /// Any other loop waits for its descriptor to become readable, at most for its timeout:
 ///     pollfd waiting{loop.descriptor(), POLLIN, 0};
@@ -43,7 +43,7 @@ class EventLoop {
   static Clock::time_point now();
   static void clockIs(Clock::time_point (*clock)()) noexcept;
 
-  int descriptor() const noexcept { return epoll_; }
+  int descriptor() const noexcept { return registry_->epoll; }
   /// Milliseconds until something is due that the descriptor doesn't tell, or forever.
   int timeout() const noexcept;
   /// Calls all that is due, once. Without any, waits for it, at most so many milliseconds. What is
@@ -51,33 +51,51 @@ class EventLoop {
   void dispatch(int longestWait = 0);
 
  private:
-  friend class Callback;
-  friend class Timer;
-  friend class Watch;
+  friend class Registered;
+
+  /// Who is to be called. All of them share it with the loop: when that has ended, they come and go
+  /// as ever, and nobody looks.
+  struct Registry {
+    int epoll = -1;  // without the loop
+    std::deque<Callback*> callbacks;
+    std::set<std::pair<Clock::time_point, Timer*>> timers;
+    std::unordered_map<std::uint64_t, Watch*> watches;
+    std::uint64_t newestWatch = 0;
+  };
 
   void callCallbacks();
   void callWatches(int longestWait);
   void callTimers();
 
-  const int epoll_;
+  const std::shared_ptr<Registry> registry_;
   EventLoop* younger_ = nullptr;  // of the same thread
-  std::deque<Callback*> callbacks_;
-  std::set<std::pair<Clock::time_point, Timer*>> timers_;
-  std::unordered_map<std::uint64_t, Watch*> watches_;
-  std::uint64_t newestWatch_ = 0;
+};
+
+/// What the following have in common.
+class Registered {
+ public:
+  Registered(const Registered&) = delete;
+
+  /// Whether the loop is still there.
+  bool hasLoop() const noexcept { return registry_->epoll >= 0; }
+
+ protected:
+  explicit Registered(EventLoop& loop) : registry_(loop.registry_) {}
+  ~Registered() = default;
+
+  const std::shared_ptr<EventLoop::Registry> registry_;
 };
 
 /// Something to be called once, soon after schedule().
-class Callback {
+class Callback : public Registered {
  public:
   Callback(EventLoop& loop, std::function<void()> function)
-      : loop_(loop), function_(std::make_shared<std::function<void()>>(std::move(function))) {}
-  Callback(const Callback&) = delete;
+      : Registered(loop), function_(std::make_shared<std::function<void()>>(std::move(function))) {}
   ~Callback() { cancel(); }
 
   void schedule() {
     if (isScheduled_) return;
-    loop_.callbacks_.push_back(this);
+    registry_->callbacks.push_back(this);
     isScheduled_ = true;
   }
   void cancel() noexcept;
@@ -85,17 +103,15 @@ class Callback {
  private:
   friend class EventLoop;
 
-  EventLoop& loop_;
   const Function<> function_;
   bool isScheduled_ = false;
 };
 
 /// Something to be called once, when a time has passed since start().
-class Timer {
+class Timer : public Registered {
  public:
   Timer(EventLoop& loop, std::function<void()> function)
-      : loop_(loop), function_(std::make_shared<std::function<void()>>(std::move(function))) {}
-  Timer(const Timer&) = delete;
+      : Registered(loop), function_(std::make_shared<std::function<void()>>(std::move(function))) {}
   ~Timer() { stop(); }
 
   /// Starts anew if it runs.
@@ -105,7 +121,6 @@ class Timer {
  private:
   friend class EventLoop;
 
-  EventLoop& loop_;
   const Function<> function_;
   EventLoop::Clock::time_point due_;
   bool isRunning_ = false;
@@ -113,7 +128,7 @@ class Timer {
 
 /// Something to be called whenever a descriptor is ready for what the watcher wants: at first
 /// nothing. The descriptor stays the user's, who closes it after the watch has ended.
-class Watch {
+class Watch : public Registered {
  public:
   struct Ready {
     bool toRead = false;  // also at the end of the stream, or after an error
@@ -122,7 +137,6 @@ class Watch {
   };
 
   Watch(EventLoop& loop, int descriptor, std::function<void(Ready)> function);
-  Watch(const Watch&) = delete;
   ~Watch();
 
   void wantedIs(Ready wanted);
@@ -130,7 +144,6 @@ class Watch {
  private:
   friend class EventLoop;
 
-  EventLoop& loop_;
   const int descriptor_;
   const std::uint64_t id_;
   const Function<Ready> function_;

@@ -65,16 +65,16 @@ struct ReaderMounter : testing::Test {
   void writerHas(std::uint32_t key) {
     for (const char* file : {"slots", "buckets"}) path.removeFile(file);
     table.emplace(handler, path).keysAre({key}, 2);
-    settle(loop);
+    settle(*loop);
   }
   void pass(std::chrono::milliseconds time) {
     now += time;
-    settle(loop);
+    settle(*loop);
   }
 
   static inline Pelto::EventLoop::Clock::time_point now;
   const TablesFolder folder;
-  Pelto::EventLoop loop;
+  std::optional<Pelto::EventLoop> loop{std::in_place};
   Pelto::Platform::DebugHandler handler{"writer"};
   const Klast::RootPath path{"table"};
   std::vector<std::string> reports;
@@ -91,7 +91,7 @@ TEST_F(ReaderMounter, followsTheWriter) {
     EXPECT_TRUE(front.has(key));
   }
   path.removeFile("fenix");
-  settle(loop);
+  settle(*loop);
   EXPECT_EQ(front.mountStatus(), 0);
   EXPECT_FALSE(front.has(2));
 }
@@ -106,7 +106,7 @@ TEST_F(ReaderMounter, looksOnceAMinuteIfNothingTellsOfTheWriter) {
   EXPECT_THAT(reports, IsEmpty());
 
   front.corruptionDetected("for a test");
-  settle(loop);  // the marker is an event
+  settle(*loop);  // the marker is an event
   EXPECT_EQ(front.mountStatus(), 1);
   front.corruptionDetected("again");
   pass(std::chrono::seconds(59));
@@ -135,6 +135,17 @@ TEST_F(ReaderMounter, comesBackSoonToAFileThatIsBeingCut) {
   ASSERT_EQ(::fcntl(file.get(), F_OFD_SETLK, &whole), 0);
   pass(std::chrono::milliseconds(100));
   EXPECT_TRUE(front.has(1));
+}
+
+// Whatever is asked of it then, and whoever comes next.
+TEST_F(ReaderMounter, outlivesItsEventLoop) {
+  loop.emplace();
+  Front next("table");
+  writerHas(1);
+  front.tryAttach();
+  front.notifying(true);
+  EXPECT_EQ(front.mountStatus(), 0);
+  EXPECT_TRUE(next.has(1));
 }
 
 }  // namespace

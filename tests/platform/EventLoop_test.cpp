@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <thread>
 #include <vector>
@@ -112,6 +113,38 @@ TEST_F(EventLoopTest, letsWhatItCallsEndAnything) {
   loop.dispatch();
   EXPECT_THAT(called, ElementsAre("one of them"));
   for (const int end : others) ::close(end);
+}
+
+// Those that were due and those that weren't, whatever is asked of them, and also if another loop
+// comes to the same place.
+TEST_F(EventLoopTest, canEndBeforeWhatRegistersWithIt) {
+  struct Outliving {
+    explicit Outliving(EventLoopTest& test, EventLoop& its)
+        : callback(its, [&] { test.called.push_back("callback"); }),
+          timer(its, [&] { test.called.push_back("timer"); }),
+          watch(its, test.pipe[0], [&](Watch::Ready) { test.called.push_back("watch"); }) {}
+    void ask() {
+      callback.schedule();
+      timer.start(0ms);
+      watch.wantedIs({.toRead = true});
+    }
+
+    Callback callback;
+    Timer timer;
+    Watch watch;
+  };
+  write();
+  std::optional<EventLoop> its(std::in_place);
+  Outliving due(*this, *its), idle(*this, *its), ended(*this, *its);
+  due.ask();
+  its.emplace();
+  for (Outliving* each : {&due, &idle, &ended}) each->ask();
+  ended.callback.cancel();
+  ended.timer.stop();
+  ended.watch.wantedIs({});
+  its->dispatch();
+  EXPECT_EQ(its->timeout(), EventLoop::forever);
+  EXPECT_THAT(called, ElementsAre());
 }
 
 }  // namespace
