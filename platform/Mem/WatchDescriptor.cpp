@@ -4,6 +4,9 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
+#include <optional>
+#include <utility>
 
 #include "Kiv/Exception.h"
 #include "Mem/loop.h"
@@ -14,29 +17,32 @@ namespace Mem {
 // for a watch that exists gives the same number. So after any event that concerns them, all that
 // exist are simply asked for again; if the table's directory has got another number, it is a new
 // one, whose files may be older than the watch.
+//
+// A process may have no free descriptor, and a user no further watch. Nothing tells when it has one
+// again, nor what happens meanwhile. So as long as the system refuses a part, the handler is called
+// once a minute.
 
 constexpr std::uint32_t awaited = IN_CREATE | IN_DELETE | IN_MOVED_TO | IN_ATTRIB;
+constexpr std::chrono::minutes pause(1);
+constexpr int lost = -1;  // in place of a watch's number: anything may have happened
 
 /// What all watches of an event loop share: a process may have few of these.
 class Inotify : public std::enable_shared_from_this<Inotify> {
  public:
-  explicit Inotify(Pelto::EventLoop& loop)
-      : descriptor_(::inotify_init1(IN_NONBLOCK | IN_CLOEXEC)),
-        watch_(loop, descriptor_.get(), [this](Pelto::Watch::Ready) { read(); }) {
-    if (descriptor_) watch_.wantedIs({.toRead = true});
-  }
+  explicit Inotify(Pelto::EventLoop& loop) : loop_(loop) { open(); }
 
   /// That of this thread's loop. What outlives an older loop keeps that one's.
   static std::shared_ptr<Inotify> shared() {
     static thread_local std::weak_ptr<Inotify> current;
     std::shared_ptr<Inotify> inotify = current.lock();
-    if (!inotify || !inotify->watch_.hasLoop())
+    if (!inotify || !inotify->watch_->hasLoop())
       current = inotify = std::make_shared<Inotify>(loopOfThread());
     return inotify;
   }
 
   /// The number of the watch, or -1 with an error number.
-  int watch(const std::string& folder, std::uint32_t events) const noexcept {
+  int watch(const std::string& folder, std::uint32_t events) {
+    if (!descriptor_) open();
     return ::inotify_add_watch(descriptor_.get(), folder.c_str(), events | IN_ONLYDIR);
   }
   void memberIs(WatchDescriptor& member) { members_.push_back(&member); }
@@ -56,6 +62,12 @@ class Inotify : public std::enable_shared_from_this<Inotify> {
   }
 
  private:
+  void open() {
+    descriptor_ = Descriptor(::inotify_init1(IN_NONBLOCK | IN_CLOEXEC));
+    watch_.emplace(loop_, descriptor_.get(), [this](Pelto::Watch::Ready) { read(); });
+    if (descriptor_) watch_->wantedIs({.toRead = true});
+  }
+
   void read() {
     const std::shared_ptr<Inotify> self = shared_from_this();  // a handler may end the last member
     alignas(inotify_event) char events[4096];
@@ -63,7 +75,7 @@ class Inotify : public std::enable_shared_from_this<Inotify> {
     for (ssize_t at = 0; at < size;) {
       const auto* event = reinterpret_cast<const inotify_event*>(events + at);
       at += static_cast<ssize_t>(sizeof *event + event->len);
-      tell(event->mask & IN_Q_OVERFLOW ? -1 : event->wd, event->len ? event->name : "",
+      tell(event->mask & IN_Q_OVERFLOW ? lost : event->wd, event->len ? event->name : "",
            event->mask);
     }
   }
@@ -71,20 +83,20 @@ class Inotify : public std::enable_shared_from_this<Inotify> {
   // A handler may end any of them.
   void tell(int watch, const std::string& file, std::uint32_t events) {
     const std::vector<WatchDescriptor*> told = members_;
-    for (WatchDescriptor* each : told) try {
-        if (std::ranges::count(members_, each) > 0) each->handle(watch, file, events);
-      } catch (...) {
-        Kiv::traceException("WatchDescriptor::handle");
-      }
+    for (WatchDescriptor* each : told)
+      if (std::ranges::count(members_, each) > 0) each->handle(watch, file, events);
   }
 
-  const Descriptor descriptor_;
+  Pelto::EventLoop& loop_;
+  Descriptor descriptor_;
   std::vector<WatchDescriptor*> members_;
-  Pelto::Watch watch_;
+  std::optional<Pelto::Watch> watch_;
 };
 
 WatchDescriptor::WatchDescriptor(const RootPath& path, Handler handler)
-    : handler_(std::make_shared<const Handler>(std::move(handler))), inotify_(Inotify::shared()) {
+    : handler_(std::make_shared<const Handler>(std::move(handler))),
+      inotify_(Inotify::shared()),
+      retry_(loopOfThread(), [this] { handle(lost, "", 0); }) {
   const std::string& directory = path.prefix();
   folders_ = {RootPath::base(), directory.substr(0, directory.rfind('/')), directory};
 }
@@ -99,6 +111,7 @@ bool WatchDescriptor::initialize() {
 // A directory may be made first and opened to others then, which is an event above it. Only the
 // topmost one may be a link.
 bool WatchDescriptor::arm() {
+  retry_.start(pause);  // unless nothing is refused
   const std::vector<int> old = std::exchange(watches_, {});
   bool isRefused = false;
   for (const std::string& folder : folders_) {
@@ -111,6 +124,7 @@ bool WatchDescriptor::arm() {
     watches_.push_back(watch);
   }
   inotify_->release(old);
+  if (!isRefused) retry_.stop();
   return !isRefused;
 }
 
@@ -119,10 +133,10 @@ bool WatchDescriptor::concernsNext(std::size_t folder, const std::string& file) 
   return file.empty() || folders_[folder + 1] == folders_[folder] + '/' + file;
 }
 
-void WatchDescriptor::handle(int watch, const std::string& file, std::uint32_t events) {
+void WatchDescriptor::handle(int watch, const std::string& file, std::uint32_t events) try {
   const std::shared_ptr<const Handler> handler = handler_;  // it may end this
   const std::vector<int> old = watches_;
-  const bool isLost = watch < 0;
+  const bool isLost = watch == lost;
   const auto folder = static_cast<std::size_t>(std::ranges::find(old, watch) - old.begin());
   if (!isLost && folder == old.size()) return;
   if (!isLost && folder == folders_.size() - 1 && !(events & IN_IGNORED)) {
@@ -131,8 +145,11 @@ void WatchDescriptor::handle(int watch, const std::string& file, std::uint32_t e
     return;
   }
   if (!isLost && !(events & IN_IGNORED) && !concernsNext(folder, file)) return;
-  arm();
-  if (isLost || (watches_.size() == folders_.size() && watches_ != old)) (*handler)("fenix", 0);
+  const bool isRefused = !arm();
+  const bool isNew = watches_.size() == folders_.size() && watches_ != old;
+  if (isLost || isRefused || isNew) (*handler)("fenix", 0);
+} catch (...) {
+  Kiv::traceException("WatchDescriptor::handle");
 }
 
 }  // namespace Mem

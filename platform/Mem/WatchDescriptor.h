@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "Mem/RootPath.h"
+#include "Pelto/EventLoop.h"
 
 namespace Mem {
 
@@ -18,7 +19,7 @@ class Inotify;
 /// and made again.
 class WatchDescriptor {
  public:
-  /// `events` are those of inotify; 0 if the file was only perhaps changed.
+  /// `events` are those of inotify; 0 if either file has only perhaps changed.
   using Handler = std::function<void(const std::string& file, std::uint32_t events)>;
 
   /// Throws Pelto::InvalidInitializeException without an event loop.
@@ -26,7 +27,8 @@ class WatchDescriptor {
   WatchDescriptor(const WatchDescriptor&) = delete;
   ~WatchDescriptor();
 
-  /// Starts the watch. False if the system refuses it, at least in part.
+  /// Starts the watch. False if the system refuses it, at least in part. Then it is tried again
+  /// once a minute, and the handler is called each time.
   bool initialize();
 
  private:
@@ -40,6 +42,7 @@ class WatchDescriptor {
   const std::shared_ptr<const Handler> handler_;
   const std::shared_ptr<Inotify> inotify_;
   std::vector<int> watches_;  // of the folders, as far as they exist
+  Pelto::Timer retry_;
 };
 
 }  // namespace Mem

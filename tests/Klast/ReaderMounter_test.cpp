@@ -148,5 +148,28 @@ TEST_F(ReaderMounter, outlivesItsEventLoop) {
   EXPECT_TRUE(next.has(1));
 }
 
+// A reader that comes while its process has no free descriptor can't watch anything. Until it can,
+// it looks once a minute, also if it has found a table.
+TEST_F(ReaderMounter, followsTheWriterAlsoWithoutAWatch) {
+  loop.emplace();                  // whose first watch takes a descriptor
+  { const Front first("table"); }  // teaches a sanitizer the types, which also takes some
+  std::optional<Limit> noDescriptors(std::in_place, RLIMIT_NOFILE, 1);
+  Front late("table");
+  noDescriptors.reset();
+  writerHas(1);
+  EXPECT_EQ(late.mountStatus(), 0);
+  late.tryAttach();
+  reports.clear();
+  writerHas(2);
+  pass(std::chrono::seconds(59));
+  EXPECT_TRUE(late.has(1));
+  pass(std::chrono::seconds(1));
+  EXPECT_TRUE(late.has(2));
+  writerHas(3);
+  EXPECT_TRUE(late.has(3));
+  EXPECT_EQ(late.readerCounters().remountTimeouts, 0u);
+  EXPECT_THAT(reports, IsEmpty());
+}
+
 }  // namespace
 }  // namespace Test

@@ -1,8 +1,8 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
-#include <sys/resource.h>
 
 #include <memory>
+#include <optional>
 #include <stdexcept>
 #include <vector>
 
@@ -126,12 +126,10 @@ TEST_F(Kicks, restWithoutDescriptors) {
   Reader first(handler, path, writer);
   settle(loop);
   Reader second(handler, path, writer);
-  rlimit old{};
-  ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &old), 0);
-  const rlimit none{1, old.rlim_max};  // poll() needs that much
-  ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &none), 0);
-  settle(loop);  // and doesn't try for ever
-  ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &old), 0);
+  {
+    const Limit none(RLIMIT_NOFILE, 1);  // poll() needs that much
+    settle(loop);                        // and doesn't try for ever
+  }
   EXPECT_EQ(writer.counted, 1u);
   clock.pass(std::chrono::seconds(1));
   settle(loop);
@@ -206,13 +204,15 @@ TEST_F(Kicks, endAWatchThatCalls) {
   EXPECT_EQ(calls, 2u);
 }
 
+struct Table final : Mem::WriterSentry::Notifiee {
+  std::uint32_t fenixId() const override { return 7; }
+  bool validate() override { return ++checks; }
+  bool validateFiles() override { return true; }
+  unsigned checks = 0;
+};
+
 TEST_F(Kicks, letAWriterCheckItsTable) {
-  struct Table final : Mem::WriterSentry::Notifiee {
-    std::uint32_t fenixId() const override { return 7; }
-    bool validate() override { return ++checks; }
-    bool validateFiles() override { return true; }
-    unsigned checks = 0;
-  } table;
+  Table table;
   const TestClock clock;
   ASSERT_TRUE(path.open(true));
   Klast::Util::writeCorruptionFile(handler, path, "while the writer was away");
@@ -228,6 +228,34 @@ TEST_F(Kicks, letAWriterCheckItsTable) {
       settle(loop);
     }
     EXPECT_EQ(table.checks, expected) << "more than one a second";
+  }
+}
+
+// What the system refuses is tried again once a minute. The first sentry teaches a sanitizer the
+// types, as above.
+TEST_F(Kicks, watchAsSoonAsTheyCan) {
+  Table table;
+  const TestClock clock;
+  const auto pass = [&](std::chrono::seconds time) {
+    clock.pass(time);
+    settle(loop);
+  };
+  ASSERT_TRUE(path.open(true));
+  Mem::WriterSentry(handler, table, path).notify("start", 0);
+  std::optional<Limit> noDescriptors(std::in_place, RLIMIT_NOFILE, 1);
+  const Mem::WriterSentry sentry(handler, table, path);
+  pass(std::chrono::minutes(1));
+  noDescriptors.reset();
+  Klast::Util::writeCorruptionFile(handler, path, "while nobody watches");
+  pass(std::chrono::seconds(59));
+  EXPECT_EQ(table.checks, 0u);
+  for (const unsigned checks : {1u, 2u}) {
+    pass(std::chrono::seconds(1));
+    pass(std::chrono::seconds(1));
+    EXPECT_EQ(table.checks, checks);
+    path.removeFile("corruption-detected");
+    Klast::Util::writeCorruptionFile(handler, path, "again");
+    settle(loop);
   }
 }
 

@@ -47,23 +47,35 @@ class TablesFolder {
   std::string base_;
 };
 
+/// While it exists, this process has no more of a resource than this.
+class Limit {
+ public:
+  using Resource = decltype(RLIMIT_NOFILE);
+
+  Limit(Resource resource, rlim_t most) : resource_(resource) {
+    ::getrlimit(resource, &old_);
+    const rlimit limit{most, old_.rlim_max};
+    ::setrlimit(resource, &limit);
+  }
+  Limit(const Limit&) = delete;
+  ~Limit() { ::setrlimit(resource_, &old_); }
+
+ private:
+  const Resource resource_;
+  rlimit old_{};
+};
+
 /// While it exists, no file can grow beyond this size: as if the file system were full.
 class FileSizeLimit {
  public:
-  explicit FileSizeLimit(rlim_t bytes) : oldHandler_(std::signal(SIGXFSZ, SIG_IGN)) {
-    ::getrlimit(RLIMIT_FSIZE, &old_);
-    const rlimit limit{bytes, old_.rlim_max};
-    ::setrlimit(RLIMIT_FSIZE, &limit);
-  }
+  explicit FileSizeLimit(rlim_t bytes)
+      : oldHandler_(std::signal(SIGXFSZ, SIG_IGN)), limit_(RLIMIT_FSIZE, bytes) {}
   FileSizeLimit(const FileSizeLimit&) = delete;
-  ~FileSizeLimit() {
-    ::setrlimit(RLIMIT_FSIZE, &old_);
-    std::signal(SIGXFSZ, oldHandler_);
-  }
+  ~FileSizeLimit() { std::signal(SIGXFSZ, oldHandler_); }
 
  private:
   void (*const oldHandler_)(int);
-  rlimit old_{};
+  const Limit limit_;
 };
 
 }  // namespace Test
