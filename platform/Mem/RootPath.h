@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <iosfwd>
 #include <string>
 
@@ -7,10 +8,11 @@
 
 namespace Mem {
 
-/// The directory of a shared table's files. Only a writer creates it. Nobody uses one that others
+/// The directory of a shared table's files, in the one of all tables, which is everybody's like
+/// that for temporary files. Only writers create them. Nobody uses a table's directory that others
 /// could have made: one that is a link, that others may write to, or that belongs to neither root
 /// nor the own user. So a writer of root serves the readers of all users, any other one those of
-/// its own.
+/// its own. Where a writer of root finds anything else, that gets another name.
 class RootPath {
  public:
   /// Each byte of the name but letters, digits, '_' and '-' is escaped: the name can't lead
@@ -30,6 +32,9 @@ class RootPath {
   void removeFile(const std::string& name) const;
   /// Removes the directory, unless files are left.
   void cleanup() const;
+
+  /// The paths of the directory and, before it, of the two above it.
+  std::array<std::string, 3> folders() const;
 
   /// Below which the directories of all tables lie: the memory file system, unless a test says
   /// otherwise. It is taken as it is.

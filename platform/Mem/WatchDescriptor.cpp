@@ -94,12 +94,10 @@ class Inotify : public std::enable_shared_from_this<Inotify> {
 };
 
 WatchDescriptor::WatchDescriptor(const RootPath& path, Handler handler)
-    : handler_(std::make_shared<const Handler>(std::move(handler))),
+    : folders_(path.folders()),
+      handler_(std::make_shared<const Handler>(std::move(handler))),
       inotify_(Inotify::shared()),
-      retry_(loopOfThread(), [this] { handle(lost, "", 0); }) {
-  const std::string& directory = path.prefix();
-  folders_ = {RootPath::base(), directory.substr(0, directory.rfind('/')), directory};
-}
+      retry_(loopOfThread(), [this] { handle(lost, "", 0); }) {}
 
 WatchDescriptor::~WatchDescriptor() { inotify_->memberDel(*this); }
 

@@ -38,7 +38,7 @@ class WatchDescriptor {
   bool concernsNext(std::size_t folder, const std::string& file) const;
   void handle(int watch, const std::string& file, std::uint32_t events);
 
-  std::array<std::string, 3> folders_;  // the table's, behind those above it
+  const std::array<std::string, 3> folders_;  // the table's is the last
   const std::shared_ptr<const Handler> handler_;
   const std::shared_ptr<Inotify> inotify_;
   std::vector<int> watches_;  // of the folders, as far as they exist

@@ -22,6 +22,21 @@ std::string processName() {
   return name;
 }
 
+/// Throws with the reason that the system gave last, and says who the writer is or, if there is
+/// none, whose the folders are.
+[[noreturn]] static void refuse(const RootPath& path) {
+  const bool isTaken = errno == EWOULDBLOCK;
+  std::string text = "can't become the writer of " + path.prefix() + ": " + std::strerror(errno);
+  std::string process;
+  if (const std::uint32_t id = isTaken ? WriterLock::readOwnerPid(path, process) : 0)
+    text += " (the writer is process " + std::to_string(id) + ", " + process + ')';
+  struct stat status;
+  for (const std::string& folder : path.folders())
+    if (!isTaken && ::lstat(folder.c_str(), &status) == 0)
+      text += " (" + folder + " of user " + std::to_string(status.st_uid) + ')';
+  throw Pelto::InvalidInitializeException(text);
+}
+
 WriterLock::WriterLock(const RootPath& path) {
   while (!lock(path)) {
   }
@@ -30,23 +45,13 @@ WriterLock::WriterLock(const RootPath& path) {
   if (file) (void)!::write(file.get(), owner.data(), owner.size());
 }
 
-/// Why the lock can't be had and, if another one has it, who that is.
-static std::string reasonOf(int error, const RootPath& path) {
-  std::string process;
-  const std::uint32_t id = error == EWOULDBLOCK ? WriterLock::readOwnerPid(path, process) : 0;
-  const std::string reason = std::strerror(error);
-  return id ? reason + ": the writer is process " + std::to_string(id) + ", " + process : reason;
-}
-
 // The clean-up of the writer before may remove the directory before the file is made in it, or the
 // file before it is locked. Then all is made anew.
 bool WriterLock::lock(const RootPath& path) {
   const bool isThere = static_cast<bool>(path.open(true));
-  file_ = path.openFile(lockFile, O_RDWR | O_CREAT, 0600);
+  file_ = isThere ? path.openFile(lockFile, O_RDWR | O_CREAT, 0600) : Descriptor();
   if (isThere && !file_ && errno == ENOENT) return false;
-  if (!file_ || ::flock(file_.get(), LOCK_EX | LOCK_NB) != 0)
-    throw Pelto::InvalidInitializeException("can't become the writer of " + path.prefix() + ": " +
-                                            reasonOf(errno, path));
+  if (!file_ || ::flock(file_.get(), LOCK_EX | LOCK_NB) != 0) refuse(path);
   return holds();
 }
 

@@ -1,10 +1,13 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/fsuid.h>
 #include <sys/stat.h>
 
 #include <atomic>
 #include <cerrno>
 #include <cstring>
+#include <filesystem>
+#include <fstream>
 #include <thread>
 
 #include "Klast/RootPath.h"
@@ -146,7 +149,7 @@ TEST_F(Regions, canBeReadByAllUsersButNotLocked) {
   const auto modeOf = [&](const std::string& file) {
     struct stat status {};
     ::stat((path.prefix() + file).c_str(), &status);
-    return status.st_mode & 0777;
+    return status.st_mode & 07777;
   };
   const mode_t old = ::umask(0077);
   const Mem::WriterLock lock(path);
@@ -155,7 +158,8 @@ TEST_F(Regions, canBeReadByAllUsersButNotLocked) {
   SharedMem::FenixFile::write(path, 5);
   const Mem::Descriptor socket = Mem::kickSocketAt(path);
   ::umask(old);
-  for (const char* directory : {"/..", ""}) EXPECT_EQ(modeOf(directory), 0755u) << directory;
+  EXPECT_EQ(modeOf("/.."), 01777u);
+  EXPECT_EQ(modeOf(""), 0755u);
   for (const char* file : {"/slots", "/fenix", "/writer"}) EXPECT_EQ(modeOf(file), 0644u) << file;
   for (const char* file : {"/writer.lock", "/klast.kick"}) EXPECT_EQ(modeOf(file), 0600u) << file;
 }
@@ -168,12 +172,130 @@ TEST_F(Regions, areWhereNobodyElseCouldHaveMadeThem) {
   ASSERT_EQ(::chmod(writable.prefix().c_str(), 0777), 0);
   EXPECT_FALSE(writable.open());
   ASSERT_EQ(::symlink("/tmp", linked.prefix().c_str()), 0);
-  EXPECT_FALSE(linked.open(true));
+  EXPECT_FALSE(linked.open());
   ASSERT_TRUE(path.open(true));
   ASSERT_EQ(::symlink("/etc/passwd", (path.prefix() + "/slots").c_str()), 0);
   EXPECT_FALSE(path.openFile("slots", O_RDONLY));
   ASSERT_EQ(::mkfifo((path.prefix() + "/buckets").c_str(), 0644), 0);
   EXPECT_FALSE(path.openFile("buckets", O_RDONLY));
+  ASSERT_EQ(::chmod((folder.base() + "/klast").c_str(), 0777), 0);
+  EXPECT_FALSE(path.open()) << "anybody could rename it";
+}
+
+/// While it exists, this process, which is root's, works as another user.
+class OtherUser {
+ public:
+  static constexpr uid_t id = 65534;
+
+  OtherUser() { EXPECT_EQ(::seteuid(id), 0); }
+  OtherUser(const OtherUser&) = delete;
+  ~OtherUser() { EXPECT_EQ(::seteuid(0), 0); }
+};
+
+struct RegionsOfUsers : Regions {
+  void SetUp() override {
+    if (::geteuid() != 0) GTEST_SKIP() << "only root can be another user";
+    ASSERT_EQ(::chmod(folder.base().c_str(), 01777), 0);
+  }
+
+  std::string refusal() const try {
+    const Mem::WriterLock lock(path);
+    return "none";
+  } catch (const Pelto::InvalidInitializeException& error) {
+    return error.what();
+  }
+
+  const std::string tables = folder.base() + "/klast";
+};
+
+TEST_F(RegionsOfUsers, lieInOneFolderWhoeverMadeIt) {
+  for (const mode_t mode : {0700, 0777, 01777}) {
+    {
+      const OtherUser first;
+      ASSERT_EQ(::mkdir(tables.c_str(), 0700), 0);
+      ASSERT_EQ(::chmod(tables.c_str(), mode), 0);
+    }
+    EXPECT_EQ(refusal(), "none");
+    struct stat status {};
+    EXPECT_EQ(::stat(tables.c_str(), &status), 0);
+    EXPECT_EQ(status.st_uid, 0u);
+    EXPECT_EQ(status.st_mode & 07777, 01777u);
+    {
+      const OtherUser next;
+      EXPECT_TRUE(RootPath("next").open(true));
+    }
+    std::filesystem::remove_all(tables);
+  }
+}
+
+// It stays, under another name.
+TEST_F(RegionsOfUsers, takeTheirNameFromWhateverHasIt) {
+  const std::string target = folder.base() + "/target";
+  const auto link = [&](const std::string& place) { ::symlink(target.c_str(), place.c_str()); };
+  const auto file = [](const std::string& place) { std::ofstream{place}; };
+  const auto directory = [](const std::string& place) { ::mkdir(place.c_str(), 0755); };
+  const std::pair<std::string, std::function<void(const std::string&)>> cases[] = {
+      {tables, link},
+      {tables, file},
+      {path.prefix(), link},
+      {path.prefix(), file},
+      {path.prefix(), directory}};
+  ASSERT_EQ(::mkdir(target.c_str(), 0700), 0);
+  for (const auto& [place, make] : cases) {
+    if (place != tables) RootPath("another").open(true);
+    {
+      const OtherUser first;
+      make(place);
+    }
+    EXPECT_EQ(refusal(), "none");
+    int moved = 0;
+    for (const auto& each : std::filesystem::directory_iterator(place.substr(0, place.rfind('/'))))
+      if (each.path().string().starts_with(place + '.'))
+        moved += std::filesystem::remove(each.path());
+    EXPECT_EQ(moved, 1) << place;
+    std::filesystem::remove_all(tables);
+  }
+  struct stat status {};
+  ASSERT_EQ(::stat(target.c_str(), &status), 0);
+  EXPECT_EQ(status.st_mode & 07777, 0700u);
+  EXPECT_TRUE(std::filesystem::is_empty(target));
+}
+
+TEST_F(RegionsOfUsers, takeTheirNameAlsoWhileSomebodyFightsForIt) {
+  RootPath("another").open(true);
+  std::atomic<bool> isOver = false;
+  std::thread other([&] {
+    ::setfsuid(OtherUser::id);  // of this thread
+    for (const char* const place = path.prefix().c_str(); !isOver;) {
+      ::mkdir(place, 0777);
+      ::rename(place, (tables + "/mine").c_str());
+      ::symlink("/tmp", place);
+      ::unlink(place);
+    }
+  });
+  for (int starts = 0; starts < 300; ++starts) {
+    EXPECT_EQ(refusal(), "none");
+    Mem::WriterLock::removeFiles(path);
+  }
+  isOver = true;
+  other.join();
+}
+
+TEST_F(RegionsOfUsers, sayWhoseFolderRefusesAWriter) {
+  const auto refusalOfOther = [&] {
+    const OtherUser other;
+    return refusal();
+  };
+  const auto says = [](const std::string& reason, const std::string& place, uid_t user) {
+    return testing::AllOf(testing::HasSubstr(": " + reason + " ("),
+                          testing::EndsWith(place + " of user " + std::to_string(user) + ')'));
+  };
+  ASSERT_EQ(::mkdir(tables.c_str(), 0755), 0);
+  EXPECT_THAT(refusalOfOther(), says("Permission denied", tables, 0));
+  ASSERT_TRUE(path.open(true));
+  EXPECT_THAT(refusalOfOther(), says("Permission denied", path.prefix(), 0));
+  ASSERT_EQ(::chown(path.prefix().c_str(), 1, 1), 0);
+  EXPECT_THAT(refusalOfOther(), says("Operation not permitted", path.prefix(), 1));
 }
 
 TEST_F(Regions, haveOneWriter) {
