@@ -145,7 +145,17 @@ Descriptor RootPath::openFile(const char* name, int flags, unsigned mode) const 
 }
 
 void RootPath::removeFile(const std::string& name) const {
-  if (const Descriptor folder = open()) ::unlinkat(folder.get(), name.c_str(), 0);
+  const Descriptor folder = open();
+  if (folder && ::unlinkat(folder.get(), name.c_str(), 0) != 0 && errno == EISDIR)
+    ::unlinkat(folder.get(), name.c_str(), AT_REMOVEDIR);
+}
+
+void RootPath::removeUnlessFile(const std::string& name) const {
+  struct stat status;
+  const Descriptor folder = open();
+  if (folder && ::fstatat(folder.get(), name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0 &&
+      !S_ISREG(status.st_mode))
+    removeFile(name);
 }
 
 void RootPath::cleanup() const {

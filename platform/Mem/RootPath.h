@@ -28,8 +28,10 @@ class RootPath {
   Descriptor open(bool create = false) const;
   /// A file in it, opened with these flags, never through a link. None if it isn't a regular one.
   Descriptor openFile(const char* name, int flags, unsigned mode = 0644) const;
-  /// One that is missing already is no error.
+  /// Also a link or an empty directory of this name. One that is missing already is no error.
   void removeFile(const std::string& name) const;
+  /// Makes room for a file: removes what isn't one.
+  void removeUnlessFile(const std::string& name) const;
   /// Removes the directory, unless files are left.
   void cleanup() const;
 

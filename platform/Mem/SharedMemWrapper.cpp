@@ -40,6 +40,7 @@ char* Shared::attach(std::uint32_t size, Mode mode) {
 }
 
 char* Shared::mapForWriting(std::uint32_t size) {
+  path_.removeUnlessFile(name_);
   file_ = path_.openFile(name_.c_str(), O_RDWR | O_CREAT);
   if (!file_) return fail("can't open");
   return fileSizeIs(std::max(size, fileSize())) ? map(size) : fail("can't extend");

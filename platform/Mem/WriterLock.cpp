@@ -41,6 +41,7 @@ WriterLock::WriterLock(const RootPath& path) {
   while (!lock(path)) {
   }
   const std::string owner = std::to_string(::getpid()) + ' ' + processName();
+  path.removeUnlessFile(ownerFile);
   const Descriptor file = path.openFile(ownerFile, O_WRONLY | O_CREAT | O_TRUNC);
   if (file) (void)!::write(file.get(), owner.data(), owner.size());
 }

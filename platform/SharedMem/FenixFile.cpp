@@ -24,6 +24,7 @@ FenixId FenixFile::read(const Mem::RootPath& path) {
 void FenixFile::write(const Mem::RootPath& path, FenixId id) {
   constexpr char temporary[] = "fenix.new";
   path.removeFile(temporary);
+  path.removeUnlessFile("fenix");  // a folder can't be replaced by a file
   const Mem::Descriptor folder = path.open();
   const Mem::Descriptor file = path.openFile(temporary, O_WRONLY | O_CREAT | O_EXCL);
   const bool isWritten = file && ::write(file.get(), &id, sizeof id) == sizeof id &&

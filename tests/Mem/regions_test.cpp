@@ -182,6 +182,36 @@ TEST_F(Regions, areWhereNobodyElseCouldHaveMadeThem) {
   EXPECT_FALSE(path.open()) << "anybody could rename it";
 }
 
+// Nothing is followed, and a folder that isn't empty stays.
+TEST_F(Regions, replaceWhatIsNoFile) {
+  path.open(true);
+  const std::string target = folder.base() + "/target";
+  std::ofstream(target) << "somebody's";
+  const auto make = [&](int kind, const std::string& place) {
+    return kind == 0   ? ::symlink(target.c_str(), place.c_str())
+           : kind == 1 ? ::mkfifo(place.c_str(), 0644)
+                       : ::mkdir(place.c_str(), 0755);
+  };
+  for (const int kind : {0, 1, 2}) {
+    for (const char* name : {"/slots", "/fenix", "/fenix.new", "/klast.kick", "/writer"})
+      ASSERT_EQ(make(kind, path.prefix() + name), 0) << kind << name;
+    const Mem::WriterLock lock(path);
+    std::string process;
+    EXPECT_NE(Mem::WriterLock::readOwnerPid(path, process), 0u);
+    SharedMemWrapper region(handler, path, "slots", false);
+    EXPECT_TRUE(region.attach(64, Mode::writer)) << region.reason();
+    EXPECT_NO_THROW(SharedMem::FenixFile::write(path, 5));
+    EXPECT_TRUE(Mem::kickSocketAt(path));
+    std::filesystem::remove_all(path.prefix());
+    path.open(true);
+  }
+  EXPECT_EQ(std::filesystem::file_size(target), std::strlen("somebody's"));
+  std::filesystem::create_directories(path.prefix() + "/slots/something");
+  SharedMemWrapper region(handler, path, "slots", false);
+  EXPECT_FALSE(region.attach(64, Mode::writer));
+  EXPECT_THAT(region.reason(), testing::HasSubstr("can't open slots: Is a directory"));
+}
+
 /// While it exists, this process, which is root's, works as another user.
 class OtherUser {
  public:
