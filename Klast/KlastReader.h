@@ -414,7 +414,8 @@ bool KlastReader<K, V>::doNext(const K& key, V& value, IterHint& hint) const {
 /// Takes the step that the hint makes possible. False if the record there isn't the one it was.
 template <class K, class V>
 bool KlastReader<K, V>::follow(const IterHint& hint, const K& key, V& value, Place& next) const {
-  if (hint.slot >= capacity() || hint.bucket >= buckets_.count()) return false;
+  const std::uint32_t bucket = Buckets::of(this->ops_.hash(key), buckets_.count());
+  if (hint.slot >= capacity() || hint.bucket != bucket) return false;
   const Slot<V>& slot = slots_[hint.slot];
   const Followed link(slot.link);
   // The key too: the hint can be from the files of another writer.
