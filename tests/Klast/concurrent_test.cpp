@@ -173,14 +173,15 @@ TEST_F(Concurrent, readersGoOnWhateverBecomesOfTheWriter) {
     settle(loop);
     reader.forget();
     for (int stops = 0; stops < 50 && !HasFatalFailure(); ++stops) {
+      ::kill(writer, SIGCONT);
       reader.check();
       ::usleep(random() % 300);
       int status;
       ::kill(writer, SIGSTOP);
       ::waitpid(writer, &status, WUNTRACED);
       reader.check();
-      ::kill(writer, stops < 49 ? SIGCONT : SIGKILL);
     }
+    ::kill(writer, SIGKILL);
     ::waitpid(writer, nullptr, 0);
     reader.check();
   }
