@@ -15,7 +15,8 @@
 namespace Klast {
 
 // The writer changes a table while others read it, and neither waits for the other. Each load of a
-// reader may come between any two stores of the writer. What makes the answers right:
+// reader may come between any two stores of the writer; tests/orders/ tries them all. What makes
+// the answers right:
 //
 // 1. All records are one list; SlotLink.h says how it is sorted. What was read behind a link, the
 // next link included, was in the list if the link has the same version afterwards.

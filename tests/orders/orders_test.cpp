@@ -73,13 +73,13 @@ Change remove(std::uint32_t key) {
     table.remove({key}, removed);
   };
 }
-Change putInPlace(std::uint32_t key) {
+Change stage(std::uint32_t key) {
   return [key](Table& table) {
     *table.directWrite({key}) = newRecord(key, table);
     table.directCommit();
   };
 }
-Change updateInPlace(std::uint32_t key) {
+Change stageUpdate(std::uint32_t key) {
   return [key](Table& table) {
     if (LargeRecord* const record = table.directUpdate({key})) {
       *record = newRecord(key, table);
@@ -228,15 +228,11 @@ const Scenario scenarios[] = {
      {2, 4, 6, 8, 32, 0},
      {2, 4, 6, 8},
      {remove(0), put(2), put(4), put(6), put(16), put(1)}},
-};
-/// Disabled as long as they fill in shared memory by plain stores.
-const Scenario inPlace[] = {
-    {"recordsChangeInPlace", {0, 1, 2}, {}, {putInPlace(1), updateInPlace(2), putInPlace(3)}},
+    {"stagedChangesAreCommitted", {0, 1, 2}, {}, {stage(1), stageUpdate(2), stage(3)}},
 };
 
 std::string nameOf(const testing::TestParamInfo<Scenario>& info) { return info.param.name; }
 INSTANTIATE_TEST_SUITE_P(While, StoreOrder, testing::ValuesIn(scenarios), nameOf);
-INSTANTIATE_TEST_SUITE_P(DISABLED_While, StoreOrder, testing::ValuesIn(inPlace), nameOf);
 
 }  // namespace
 }  // namespace Test
