@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "Klast/LocalArray.h"
 #include "Klast/ReaderCounters.h"
@@ -14,15 +15,12 @@
 
 namespace Klast {
 
-/// What the index keeps in each slot of a shadow's copy.
+/// What the index keeps in each slot of a shadow's copy that it has.
 struct ShadowLink {
-  static constexpr std::uint32_t end = ~0u;           // of a chain
-  static constexpr std::uint32_t unlinked = ~0u - 1;  // the slot isn't in the index
+  static constexpr std::uint32_t end = ~0u;  // of a chain
 
   std::uint32_t next;   // slot, so that the copy can move in memory
   std::uint32_t rhash;  // the key's hash with its bits in reverse order
-
-  bool isLinked() const noexcept { return next != unlinked; }
 };
 
 /// Finds the slots of a shadow's copy by their keys, and walks them in an order that doesn't depend
@@ -41,6 +39,8 @@ class ShadowHashMap {
       : handler_(handler), slots_(slots), counters_(counters), slotCounters_(slotCounters) {}
 
   bool initialize();
+  /// Whether the slot is in the index.
+  bool has(std::uint32_t slot) const { return slot < isLinked_.size() && isLinked_[slot]; }
   /// The key's slot, or none, here and below.
   std::uint32_t find(const K& key) const;
   std::uint32_t first() const { return firstFrom(0); }
@@ -63,6 +63,8 @@ class ShadowHashMap {
   std::uint32_t bucketOf(std::uint32_t rhash) const noexcept { return rhash >> shift_; }
   std::uint32_t& placeOf(std::uint32_t rhash, const K& key) const;
   std::uint32_t firstFrom(std::uint32_t bucket) const;
+  void add(std::uint32_t slot);
+  void drop(std::uint32_t slot);
   void grow();
   void shrink();
 
@@ -78,6 +80,8 @@ class ShadowHashMap {
   SlotCounters slotCounters_;
   LocalArray<std::uint32_t> buckets_;  // the first slot of each
   unsigned shift_ = 31;
+  // By slot. They can't say it themselves: to mark the free ones would touch all their memory.
+  std::vector<bool> isLinked_;
 };
 
 template <class K, class Slot>
@@ -120,9 +124,7 @@ std::uint32_t ShadowHashMap<K, Slot>::find(const K& key) const {
 template <class K, class Slot>
 std::uint32_t ShadowHashMap<K, Slot>::next(const K& key, std::uint32_t hint) const {
   const std::uint32_t rhash = rhashOf(key);
-  const auto isAt = [&](std::uint32_t slot) {
-    return slot < slots_.size() && slots_[slot].isLinked() && slots_[slot].key() == key;
-  };
+  const auto isAt = [&](std::uint32_t slot) { return has(slot) && slots_[slot].key() == key; };
   std::uint32_t slot = hint;
   if (!isAt(slot)) {
     ++counters_.shadowHintMisses;
@@ -130,6 +132,19 @@ std::uint32_t ShadowHashMap<K, Slot>::next(const K& key, std::uint32_t hint) con
   }
   if (isAt(slot)) slot = slots_[slot].next;
   return slot != none ? slot : firstFrom(bucketOf(rhash) + 1);
+}
+
+template <class K, class Slot>
+void ShadowHashMap<K, Slot>::add(std::uint32_t slot) {
+  if (slot >= isLinked_.size()) isLinked_.resize(slots_.size());
+  isLinked_[slot] = true;
+  slotCounters_.add(slot);
+}
+
+template <class K, class Slot>
+void ShadowHashMap<K, Slot>::drop(std::uint32_t slot) {
+  isLinked_[slot] = false;
+  slotCounters_.remove(slot);
 }
 
 template <class K, class Slot>
@@ -144,12 +159,12 @@ bool ShadowHashMap<K, Slot>::write(std::uint32_t index, bool isChanged) {
     log(8, "write", "no index update needed");
     return isChanged;
   }
+  add(index);
   place = index;
-  slotCounters_.add(index);
   if (found != none && slots_[found].key() == slot.key()) {
     Slot& old = slots_[found];
-    slot.next = std::exchange(old.next, ShadowLink::unlinked);
-    slotCounters_.remove(found);
+    slot.next = old.next;
+    drop(found);
     ++counters_.shadowKeyMoves;
     log(8, "write", "value updated");
     return !slot.holdsSameAs(old);
@@ -163,15 +178,15 @@ bool ShadowHashMap<K, Slot>::write(std::uint32_t index, bool isChanged) {
 template <class K, class Slot>
 bool ShadowHashMap<K, Slot>::remove(std::uint32_t index) {
   Slot& slot = slots_[index];
-  if (!slot.isLinked()) {
+  if (!has(index)) {
     log(9, "remove", "dead slot ", index);
     return false;
   }
   log(8, "remove", "slot:", index, " prev->next:", index,
       " next:", slot.next == ShadowLink::end ? 0 : slot.next, " occupied:", counters_.shadowMembers,
       " key:", slot.key());
-  placeOf(slot.rhash, slot.key()) = std::exchange(slot.next, ShadowLink::unlinked);
-  slotCounters_.remove(index);
+  placeOf(slot.rhash, slot.key()) = slot.next;
+  drop(index);
   if (--counters_.shadowMembers <= buckets_.size() / 4 && buckets_.size() > 2) shrink();
   return true;
 }

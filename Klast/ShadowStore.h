@@ -107,7 +107,7 @@ bool ShadowStore<K, V, Copy>::doSlot(std::uint32_t slot, const ConquerReader* qu
   const bool isThere = read(slot);
   const Mem::VersionAnchor anchor = reader_.anchor();
   const K& key = ops_.keyOf(record_);
-  if (slots_[slot].isLinked() && !(isThere && ops_.equal(slots_[slot].key(), key))) {
+  if (index_.has(slot) && !(isThere && ops_.equal(slots_[slot].key(), key))) {
     if (queue && !queue->validateNotif()) {
       log(5, "doSlot", "failed because sequence:", reader_.counters().shadowSeq,
           " may have been tombstoned");
@@ -186,7 +186,7 @@ bool ShadowStore<K, V, Copy>::firstOf(std::uint32_t slot, V& value, IterHint& hi
 template <class K, class V, class Copy>
 void ShadowStore<K, V, Copy>::flush() {
   for (std::uint32_t slot = 0; slot < slots_.size(); ++slot) {
-    if (!slots_[slot].isLinked()) continue;
+    if (!index_.has(slot)) continue;
     const K key = slots_[slot].key();
     log(9, "flush", "slotIndex ", slot, " key: ", key);
     index_.remove(slot);
@@ -215,7 +215,6 @@ bool ShadowStore<K, V, Copy>::grow(std::uint32_t slot) {
   log(2, function, "resize shadow slots from ", old, " to ", wanted, " due to out of range slot ",
       slot);
   resize(function, wanted);
-  for (std::uint32_t i = old; i < wanted; ++i) slots_[i].next = ShadowLink::unlinked;
   ++reader_.counters().shadowGrows;
   log(5, function, "complete.");
   return true;

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <poll.h>
+#include <sys/resource.h>
 
 #include <array>
 #include <fstream>
@@ -322,6 +323,22 @@ TEST_P(Shadows, TellWhatTheyHaveMissed) {
     EXPECT_THAT(shadow.called, testing::ElementsAre(3, 4, 5, 1000));
   else
     EXPECT_EQ(shadow.called.size(), 1001);
+}
+
+// A large table's copy takes memory, and the time for it, as far as it has come.
+TEST_P(Shadows, StartAtOnce) {
+  const RestlessClock clock;
+  const auto pages = [] {
+    rusage usage;
+    ::getrusage(RUSAGE_SELF, &usage);
+    return usage.ru_minflt;
+  };
+  Table writer({.localMem = false, .maxSize = 1'000'000, .fixedCapacity = true});
+  writer.write(1, 1);
+  Table shadow({.mode = GetParam(), .localMem = false, .asynchronous = true});
+  const long before = pages();
+  while (shadow.readerCounters().shadowGrows == 0) loop.dispatch();
+  EXPECT_LT(pages() - before, 200);
 }
 
 // There is no room for the changes that a shadow hasn't read yet. It gets them all the same, and

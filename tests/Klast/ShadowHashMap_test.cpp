@@ -28,14 +28,9 @@ class ShadowHashMap : public testing::Test {
  protected:
   ShadowHashMap() {
     EXPECT_TRUE(index_.initialize());
-    slotsAre(64);
+    EXPECT_TRUE(slots_.resize(64));
   }
 
-  void slotsAre(std::uint32_t count) {
-    const std::uint32_t old = slots_.size();
-    ASSERT_TRUE(slots_.resize(count));
-    for (std::uint32_t i = old; i < count; ++i) slots_[i].next = Slot::unlinked;
-  }
   bool write(std::uint32_t slot, std::uint16_t id, int value = 0, bool isChanged = false) {
     slots_[slot].key_ = Key{id};
     slots_[slot].value = value;
@@ -62,7 +57,7 @@ TEST_F(ShadowHashMap, TellsWhatAWriteChanged) {
 
   EXPECT_FALSE(write(40, 7, 2)) << "a key that moved with its value";
   EXPECT_EQ(index_.find({7}), 40);
-  EXPECT_FALSE(slots_[5].isLinked());
+  EXPECT_FALSE(index_.has(5));
   EXPECT_TRUE(write(5, 7, 3)) << "one that moved with another value";
   EXPECT_EQ(counters_.shadowKeyMoves, 2);
   EXPECT_EQ(counters_.shadowMembers, 1);
@@ -97,7 +92,7 @@ TEST_F(ShadowHashMap, KeepsItsOrder) {
   Mem::Local::alwaysMovesIs(true);
   std::mt19937 random(1);
   for (int step = 0; step < 20000; ++step) {
-    if (step % 1000 == 0) slotsAre(slots_.size() + 100);
+    if (step % 1000 == 0 && !slots_.resize(slots_.size() + 100)) FAIL();
     const std::uint32_t slot = random() % slots_.size();
     const std::uint16_t id = random() % 1000;
     const bool isFilling = step / 4000 % 2 == 0;
