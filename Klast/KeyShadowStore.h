@@ -23,6 +23,7 @@ struct KeyShadowSlot : ShadowLink {
     ++reader.counters().shadowKeyMismatches;
     return nullptr;
   }
+  static const V& answer(const V& told, V* out) { return out ? *out = told : told; }
   static void tell(const Notify<K, V>& owner, const V& record) { owner.keyFn(record.fwkKey()); }
 };
 

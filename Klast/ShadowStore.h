@@ -36,6 +36,8 @@ struct ValueShadowSlot : ShadowLink {
   }
   /// The record, or null if the writer has another one there by now.
   const V* record(const KlastReader<K, V>&, std::uint32_t, V&) const { return &value; }
+  /// What the owner is hearing of. Only what isn't kept here is copied for who asks.
+  static const V& answer(const V& told, V*) { return told; }
   static void tell(const Notify<K, V>& owner, const V& record) { owner.valueFn(record); }
 };
 
@@ -159,7 +161,7 @@ const V& ShadowStore<K, V, Copy>::lookup(const K& key, bool& found, V* out) cons
       ++counters.shadowCacheHits;
       reader_.anchorIs(toldAnchor_);
       found = !isToldRemoved_;
-      return found ? record_ : ops_.defaultValue();
+      return Copy::answer(found ? record_ : ops_.defaultValue(), out);
     }
     ++counters.shadowCacheMisses;
   }

@@ -56,8 +56,10 @@ class Table final : public Front {
   void remove(std::uint32_t key) { safeRemove({key}); }
   std::uint32_t safeLookup(RecordKey key) const {
     bool found;
-    const Record& record = KlastMap::safeLookup(key, found);
+    Record copy;
+    const Record& record = KlastMap::safeLookup(key, found, &copy);
     EXPECT_TRUE(record.isSound() || !found);
+    EXPECT_TRUE(copy == record || mode() != KlastType::keyshadow);
     return record.value;
   }
   Contents contents() const {
