@@ -35,7 +35,7 @@ void Syncer::sync(std::uint32_t numSlots, bool resync) {
       : isLater ? "Scheduling synchronization,"
                 : "Synchronizing,",
       " resync:", resync, " asynchronous:", shadow_.isAsynchronous(), " numSlots:", numSlots);
-  currentSlot_ = numSlots;
+  numSlots_ = currentSlot_ = numSlots;
   resync_ = resync;
   if (isLater)
     callback_.schedule();
@@ -58,6 +58,14 @@ void Syncer::notifying(bool isOn) {
     callback_.schedule();
 }
 
+// A writer moves records to slots before their own. So a new copy begins with the last slot: it
+// misses none that moves meanwhile. One that is compared begins with the first: it finds a record
+// that has moved before it finds the old slot empty, and nothing has gone.
+std::uint32_t Syncer::takeSlot() noexcept {
+  const std::uint32_t left = currentSlot_--;
+  return resync_ ? numSlots_ - left : left - 1;
+}
+
 /// Scans as many slots as the time allows. A callback may end the scan, or start it anew.
 void Syncer::doSync() try {
   constexpr char function[] = "doSync";
@@ -71,7 +79,7 @@ void Syncer::doSync() try {
   std::uint32_t synced = 0;
   bool yield = false;
   while (currentSlot_ > 0 && !stop_ && !(yield = slice.isOver())) {
-    if (!shadow_.doSlot(--currentSlot_, nullptr, resync_)) ++counters_.doSlotFailures;
+    if (!shadow_.doSlot(takeSlot(), nullptr, resync_)) ++counters_.doSlotFailures;
     ++synced;
   }
   log(5, function, "Synced ", synced, " slots in ", slice.seconds(),

@@ -13,8 +13,8 @@ namespace Klast {
 
 class ShadowFollower;
 
-/// Fills a shadow's copy: hands it all slots of the writer, the last one first, in slices between
-/// which the event loop goes on.
+/// Fills a shadow's copy, or compares it: hands it all slots of the writer in slices between which
+/// the event loop goes on.
 class Syncer {
  public:
   Syncer(ShadowFollower& shadow, Pelto::Platform::DebugHandler& handler,
@@ -33,7 +33,7 @@ class Syncer {
 
  private:
   void doSync();
-  void scan();
+  std::uint32_t takeSlot() noexcept;
 
   template <class... Parts>
   void log(unsigned level, const char* function, const Parts&... parts) const;
@@ -45,7 +45,8 @@ class Syncer {
   bool isScanning_ = false;
   bool resync_ = false;
   bool stop_ = false;
-  bool isAwaiting_ = false;        // a slot that is at work, whose owner lets the event loop run
+  bool isAwaiting_ = false;  // a slot that is at work, whose owner lets the event loop run
+  std::uint32_t numSlots_ = 0;
   std::uint32_t currentSlot_ = 0;  // so many are left
 };
 

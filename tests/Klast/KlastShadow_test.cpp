@@ -43,6 +43,7 @@ class Table final : public Front {
     entityNotify_.keyFn = [this](RecordKey key) { hear(key, safeLookup(key)); };
     entityNotify_.keyDelFn = [this](RecordKey key) {
       ++calls;
+      ++removals;
       called.insert(key.number);
       // The records of a key shadow's first copy may have gone before the owner read it.
       const bool mayBeNew = collections > 0 && mode() == KlastType::keyshadow;
@@ -75,7 +76,7 @@ class Table final : public Front {
 
   Contents heard;  // what the callbacks say
   int collections = 0;
-  int calls = 0;
+  int calls = 0, removals = 0;
   std::set<std::uint32_t> called;  // for these keys
   std::function<void()> during;    // each callback
 
@@ -325,6 +326,23 @@ TEST_P(Shadows, TellWhatTheyHaveMissed) {
     EXPECT_THAT(shadow.called, testing::ElementsAre(3, 4, 5, 1000));
   else
     EXPECT_EQ(shadow.called.size(), 1001);
+}
+
+// Where a record is stored is nobody's business.
+TEST_P(Shadows, HearNothingOfRecordsThatHaveMoved) {
+  auto writer = std::make_unique<Table>(writing());
+  for (std::uint32_t i = 0; i < 256; ++i) writer->write(i, i);
+  Table shadow({.mode = GetParam(), .localMem = false});
+  settle();
+  shadow.calls = 0;
+  writer = nullptr;
+  writer = std::make_unique<Table>(writing());
+  for (std::uint32_t i = 0; i < 200; ++i) writer->remove(i);
+  EXPECT_GT(writer->writerCounters().slotShrinks, 0);
+  settle();
+  EXPECT_EQ(shadow.heard, writer->contents());
+  EXPECT_EQ(shadow.removals, 200);
+  EXPECT_EQ(shadow.calls, GetParam() == KlastType::shadow ? 200 : 256);
 }
 
 // A large table's copy takes memory, and the time for it, as far as it has come.
