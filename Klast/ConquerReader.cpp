@@ -1,9 +1,7 @@
 #include "Klast/ConquerReader.h"
 
 #include <algorithm>
-#include <utility>
 
-#include "Klast/ControlBase.h"
 #include "Klast/ShadowFollower.h"
 #include "Klast/Util.h"
 #include "Pelto/DebugHandler.h"
@@ -225,22 +223,19 @@ bool ConquerReader::isOutOfSync() const noexcept {
 
 void ConquerReader::handleConnected() {
   if (connected) {
-    isAnswered_ = false;
+    isAccepted_ = false;
     ++counters_.connections;
     log(5, "handleConnected", "connections: ", counters_.connections);
   } else {
-    hasLostWriter_ = true;
-    shadow_.front().handleDisconnect(!isAnswered_);
+    shadow_.loseWriter(!isAccepted_);
   }
 }
 
-// A writer that was killed may have changed a slot without telling of it. So a shadow that comes
-// back looks at all of them.
 void ConquerReader::handleAck() try {
   log(1, "handleAck", "minSeq:", queue()->minSeq(), " previousSeqSent:", previousSeqSent);
-  isAnswered_ = true;
+  isAccepted_ = !shadow_.mustCompare();
   enabled = false;
-  if (std::exchange(hasLostWriter_, false) || isOutOfSync())
+  if (shadow_.mustCompare() || isOutOfSync())
     shadow_.resync();
   else
     shadow_.maybeEnableConquer();

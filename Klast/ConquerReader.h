@@ -75,8 +75,7 @@ class ConquerReader final : private Conquer, public Mem::ReaderKickSm {
   std::array<Mem::VerU32, 2> mapped_{};  // how many notifications of each file
   std::uint64_t lastSeq_ = 0;            // read, or passed over
   std::uint32_t currentPos_ = 0;         // of the next one
-  bool isAnswered_ = false;              // by the writer, since the shadow is connected
-  bool hasLostWriter_ = false;
+  bool isAccepted_ = false;              // by the writer, with the copy's own sequence
 };
 
 }  // namespace Klast

@@ -71,17 +71,29 @@ bool ShadowFollower::start() {
   return true;
 }
 
-/// The writer may be there by now.
+void ShadowFollower::loseWriter(bool isRefused) {
+  mustCompare_ = true;
+  front_.handleDisconnect(isRefused);
+}
+
+// The writer may be there by now, or another one may have come and gone. One that was killed may
+// have stored a change without telling of it. So a shadow compares its copy with what the last one
+// has left, and once more with the next one's table. Until then it has acknowledged nothing: that
+// writer keeps all changes for it, and knows that it isn't in step.
 void ShadowFollower::reconnect() {
   if (isConnected()) return;
   conquer_.doConnect(reader_.fenixId());
-  if (!isConnected()) return;
   const std::uint64_t latest = conquer_.latestSequence(), own = counters_.shadowSeq;
   if (latest < own)
     throw CorruptionDetectedException(Pelto::Util::text(
         "KlastShadow::doInitialize() bad reader sequence:", own, " writer sequence:", latest));
-  conquer_.sendSequence(own);
-  log(1, "doInitialize", "now connected, seq:", own, " latestSeq:", latest);
+  if (isConnected()) {
+    mustCompare_ = true;
+    conquer_.sendSequence(0);
+    log(1, "doInitialize", "now connected, seq:", own, " latestSeq:", latest);
+  } else if (mustCompare_ || latest != latestSeq_) {
+    resync();
+  }
 }
 
 /// One that belongs to the files as they are mapped.
@@ -145,11 +157,18 @@ void ShadowFollower::maybeEnableConquer() {
 
 void ShadowFollower::resync() {
   latestSeq_ = latestSequence();
+  mustCompare_ = false;
   const std::uint32_t slots = std::max(reader_.capacity(), copy_.numSlots());
   ++counters_.resyncs;
   log(1, "resync", "Out-of-sync, re-synchronizing local shadow  latestSeq:", latestSeq_,
       " numSlots:", slots, " connected:", isConnected());
   syncer_.sync(slots, true);
+}
+
+bool ShadowFollower::quiesced() const {
+  const bool hasLostWriter = counters_.connections > 0 && !isConnected();
+  return state_ == State::initialized && !hasLostWriter && !mustCompare_ && syncer_.isDone() &&
+         conquer_.quiesced();
 }
 
 void ShadowFollower::notifying(bool isOn) {

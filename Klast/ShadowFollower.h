@@ -13,8 +13,8 @@ class ControlBase;
 class Implementation;
 
 /// Keeps a shadow's copy in step with its writer: first scans all slots, then follows the queue of
-/// changes. If the writer may have dropped some that the shadow hasn't seen, it scans again. What
-/// the owner is told of changes may detach the table, or stop the notifications.
+/// changes. If the shadow may have missed some, it compares its copy with all slots. What the owner
+/// is told of changes may detach the table, or stop the notifications.
 class ShadowFollower {
  public:
   ShadowFollower(ControlBase& front, Implementation& reader, ShadowCopy& copy,
@@ -25,14 +25,14 @@ class ShadowFollower {
   void detach();
   bool filesAreRemoved() const { return conquer_.isRemoved(); }
   bool isConnected() const noexcept { return conquer_.isConnected(); }
-  bool quiesced() const { return state_ == State::initialized && conquer_.quiesced(); }
+  /// Whether the copy is the writer's table. Who has lost the writer can't know.
+  bool quiesced() const;
   void notifying(bool isOn);
   void yieldTimeIs(double seconds);
   void sampleIs(std::uint32_t items);
 
   // For the scan and for the reading of the queue.
 
-  ControlBase& front() const noexcept { return front_; }
   bool isAsynchronous() const noexcept;
   double yieldTime() const noexcept { return yieldTime_; }
   std::uint32_t sample() const noexcept { return sample_; }
@@ -43,6 +43,10 @@ class ShadowFollower {
   bool isApplying() const noexcept { return isApplying_; }
   void syncComplete();
   void maybeEnableConquer();
+  /// The connection is closed; `isRefused` says that the writer had never accepted the copy.
+  void loseWriter(bool isRefused);
+  /// Whether there may be changes of which the queue doesn't tell.
+  bool mustCompare() const noexcept { return mustCompare_; }
   void resync();
   /// In a handler of an exception that nobody else would handle: a copy that can't follow its
   /// writer must not stay. The front tries again.
@@ -68,6 +72,7 @@ class ShadowFollower {
   double yieldTime_ = 0.05;
   std::uint32_t sample_ = 8;
   std::uint64_t latestSeq_ = 0;  // where the copy is after the scan
+  bool mustCompare_ = false;
   State state_ = State::detached;
   bool isApplying_ = false;
   bool readyAnnounced_ = false;

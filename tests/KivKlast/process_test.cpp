@@ -1,8 +1,11 @@
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <filesystem>
+#include <iterator>
 #include <map>
 #include <random>
+#include <vector>
 
 #include "Pelto/EventLoop.h"
 #include "Pelto/Util.h"
@@ -47,15 +50,18 @@ struct Readers : testing::TestWithParam<std::tuple<KlastType, const char*>> {
     const Vxlan::VxlanCounter& counter = table.safeLookup(VxlanCounterId(id), isThere);
     return isThere ? valueOf(counter) : 0;
   }
-  /// As the writer's `all` says it.
-  std::string all() const {
+  static Values valuesOf(const Counters& table) {
     Values found;
     for (Counters::Iterator i(&table); i; ++i) {
       valueOf(*i);
       found[i->key().value()] = i->counterValue();
     }
+    return found;
+  }
+  /// As the writer's `all` says it.
+  std::string all() const {
     std::string text;
-    for (const auto& [id, its] : found)
+    for (const auto& [id, its] : valuesOf(table))
       text += std::to_string(id) + ':' + std::to_string(its) + ' ';
     return text;
   }
@@ -108,12 +114,21 @@ TEST_P(Readers, canBeTheOtherProcess) {
   until([&] { return reader.ask("all") == expected; });
 }
 
-// A reader finds what is there all the time, and whole records only; in the end it has what the
-// writer has.
+// A reader finds what is there all the time, and whole records only. When the writer has gone, all
+// readers have the same, except for the record that it was working on; in the end they have what
+// the next one has.
 TEST_P(Readers, seeWholeRecordsOfAWriterThatIsKilled) {
   const unsigned seed = std::random_device()();
   SCOPED_TRACE("seed " + std::to_string(seed));
   std::mt19937 random(seed);
+  const auto files = Vxlan::vxlanAgentCounterFactory("agent");
+  files->vxlanCounter().init(KlastType::reader, false, 0);
+  const auto hasWhatIsLeft = [&] {
+    std::vector<Values::value_type> differing;
+    std::ranges::set_symmetric_difference(valuesOf(table), valuesOf(files->vxlanCounter()),
+                                          std::back_inserter(differing));
+    return differing.empty() || differing.front().first == differing.back().first;
+  };
   for (std::uint32_t round = 1; round <= 20; ++round) {
     const std::unique_ptr<Program> writer = start();
     writer->ask(write(0, round));
@@ -131,7 +146,9 @@ TEST_P(Readers, seeWholeRecordsOfAWriterThatIsKilled) {
       ASSERT_EQ(value(0), round);
       all();
     }
-    if (round % 4) writer->kill();
+    if (round % 4 == 0) continue;
+    writer->kill();
+    until(hasWhatIsLeft);
   }
   const std::unique_ptr<Program> writer = start();
   const std::string expected = writer->ask("all");

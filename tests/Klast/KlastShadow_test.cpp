@@ -5,6 +5,7 @@
 #include <sys/resource.h>
 
 #include <array>
+#include <filesystem>
 #include <fstream>
 #include <functional>
 #include <map>
@@ -15,6 +16,7 @@
 #include "Klast/KlastBaseDummy.h"
 #include "Klast/KlastMap.h"
 #include "Klast/KlastTemporary.h"
+#include "Mem/WriterLock.h"
 #include "records.h"
 
 namespace Test {
@@ -326,6 +328,71 @@ TEST_P(Shadows, TellWhatTheyHaveMissed) {
     EXPECT_THAT(shadow.called, testing::ElementsAre(3, 4, 5, 1000));
   else
     EXPECT_EQ(shadow.called.size(), 1001);
+}
+
+/// What a writer does that is killed before it tells of a change.
+void changeSilently(const std::string& folder, std::uint32_t key, std::uint32_t from,
+                    std::uint32_t to) {
+  const std::string path = folder + "/klast/table/slots";
+  const auto bytesOf = [](const Record& record) {
+    return std::string(reinterpret_cast<const char*>(&record), sizeof record);
+  };
+  std::string all(std::filesystem::file_size(path), '\0');
+  std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
+  file.read(all.data(), static_cast<std::streamsize>(all.size()));
+  const std::size_t at = all.rfind(bytesOf(Record({key}, from)));
+  ASSERT_NE(at, all.npos);
+  file.seekp(static_cast<std::streamoff>(at)) << bytesOf(Record({key}, to));
+}
+
+// Until another writer comes, a shadow has what the last one has left: what that hadn't told yet,
+// what it would never have told, and the changes of one that ended before the shadow heard of it.
+TEST_P(Shadows, HaveWhatTheirWriterHasLeft) {
+  const RestlessClock clock;
+  auto writer = std::make_unique<Table>(writing());
+  Table shadow({.mode = GetParam(), .localMem = false});
+  settle();
+  Contents expected;
+  const auto expect = [&](std::uint32_t key, std::uint32_t value) {
+    expected[key] = value;
+    settle();
+    EXPECT_EQ(shadow.heard, expected);
+    EXPECT_EQ(shadow.contents(), expected);
+    EXPECT_FALSE(shadow.quiesced());
+  };
+  for (std::uint32_t i = 0; i < 300; ++i) writer->write(i, expected[i] = i);
+  writer = nullptr;
+  expect(1, 1);
+  writer = std::make_unique<Table>(writing());
+  settle();
+  writer = nullptr;
+  changeSilently(folder.base(), 2, 2, 22);
+  expect(2, 22);
+  std::make_unique<Table>(writing())->write(3, 33);
+  expect(3, 33);
+}
+
+// Neither end says that a shadow is in step before it has compared its copy.
+TEST_P(Shadows, AreInStepWhenTheyHaveCompared) {
+  const RestlessClock clock;
+  auto writer = std::make_unique<Table>(writing());
+  for (std::uint32_t i = 0; i < 1000; ++i) writer->write(i, i);
+  Table shadow({.mode = GetParam(), .localMem = false});
+  shadow.sampleIs(3);
+  settle();
+  EXPECT_TRUE(shadow.quiesced() && writer->quiesced());
+  writer = nullptr;
+  settle();
+  changeSilently(folder.base(), 999, 999, 0);
+  writer = std::make_unique<Table>(writing());
+  const std::uint32_t yields = shadow.readerCounters().syncYields;
+  while (shadow.heard[999] != 0) {
+    ASSERT_FALSE(shadow.quiesced() || writer->clientQuiesced(Mem::processName()));
+    loop.dispatch();
+  }
+  EXPECT_GT(shadow.readerCounters().syncYields, yields + 10);
+  settle();
+  EXPECT_TRUE(shadow.quiesced() && writer->quiesced());
 }
 
 // Where a record is stored is nobody's business.
