@@ -13,23 +13,18 @@ namespace Klast {
 using Pelto::CorruptionDetectedException;
 using Pelto::Util::text;
 
-template <class... Parts>
-void ConquerReader::log(unsigned level, const char* function, const Parts&... parts) const {
-  Pelto::Platform::log(handler_, level, "Klast/ConquerReader", function,
-                       "ConquerReader::", function, "() ", parts...);
-}
-
 ConquerReader::ConquerReader(ShadowFollower& shadow, Pelto::Platform::DebugHandler& handler,
                              const RootPath& path, Reader::Counters& counters)
     : Conquer(handler, path, false),
       ReaderKickSm(handler, path),
+      log_(handler, "Klast/ConquerReader", "ConquerReader::"),
       shadow_(shadow),
       counters_(counters) {}
 
 bool ConquerReader::initialize(std::uint32_t fenixId) {
   constexpr char function[] = "initialize";
   const auto fails = [&](const auto&... why) {
-    log(0, function, why...);
+    log_(0, function, why...);
     return false;
   };
   if (!attachConquer(ConquerTableId::primary) || !attachConquer(ConquerTableId::secondary))
@@ -42,7 +37,7 @@ bool ConquerReader::initialize(std::uint32_t fenixId) {
   if (!isSound(ConquerTableId::primary, fenixId, reason) ||
       !isSound(ConquerTableId::secondary, fenixId, reason)) {
     fails("failed validation, reason: ", reason);
-    Util::writeCorruptionFile(handler_, path_, reason);
+    Util::writeCorruptionFile(log_.handler(), path_, reason);
     return false;
   }
   getTable();
@@ -61,21 +56,21 @@ bool ConquerReader::attachConquer(ConquerTableId id) {
   constexpr char function[] = "attachConquer";
   Mem::SharedMemWrapper& file = region(id);
   if (file.memSize() == 0) {
-    log(0, function, file.getFilename(), " no shared memory region yet");
+    log_(0, function, file.getFilename(), " no shared memory region yet");
     return false;
   }
   if (!file.attach(sizeof(Header), Mem::Mode::reader)) {
-    log(0, function, "cannot attach to file ", file.getFilename(), " with size:", sizeof(Header));
+    log_(0, function, "cannot attach to file ", file.getFilename(), " with size:", sizeof(Header));
     return false;
   }
   mapped_[static_cast<std::size_t>(id)] = {{0xffffffff, 0}};
-  copyOf(header(id)).trace(handler_);
+  copyOf(header(id)).trace(log_.handler());
   return true;
 }
 
 bool ConquerReader::isSound(ConquerTableId id, std::uint32_t fenixId, std::string& reason) {
   const Header copy = copyOf(header(id));  // first: the file has room for what its header says
-  return copy.validate(handler_, region(id).memSize(), fenixId, reason);
+  return copy.validate(log_.handler(), region(id).memSize(), fenixId, reason);
 }
 
 void ConquerReader::detach() noexcept {
@@ -102,21 +97,21 @@ bool ConquerReader::doResize() {
                wanted.value, " conquer notifications. Requested file resize to ",
                size(wanted.value), " but real file size is ", fileSize));
   }
-  log(5, function, file.getFilename(), " from ", mapped, " notifications to ", wanted.value);
+  log_(5, function, file.getFilename(), " from ", mapped, " notifications to ", wanted.value);
   const void* const old = file.base();
   if (!file.resize(static_cast<std::uint32_t>(size(wanted.value))))
     throw Pelto::MemoryResourceException(text("ConquerReader::doResize() failed to resize ",
                                               file.getFilename(), " to size ", size(wanted.value),
                                               " : ", file.reason()));
   if (file.base() != old) {
-    log(5, function, "changed base address mapping from ", old, " to ",
-        static_cast<const void*>(file.base()));
+    log_(5, function, "changed base address mapping from ", old, " to ",
+         static_cast<const void*>(file.base()));
     ++counters_.conquerRemaps;
   }
   ++counters_.conquerResizes;
   mapped = wanted;
   forgetPosition();
-  log(5, function, "successful");
+  log_(5, function, "successful");
   return true;
 }
 
@@ -137,7 +132,7 @@ bool ConquerReader::findPosition() {
     const std::uint32_t count = current()->currentPos();
     currentPos_ = count ? positionBehind(lastSeq_, count) : 0;
     if (isCurrent()) return count > 0;
-    log(7, "findPosition", "conquerSwapped again");
+    log_(7, "findPosition", "conquerSwapped again");
   }
   return true;
 }
@@ -151,7 +146,7 @@ std::uint32_t ConquerReader::positionBehind(std::uint64_t sequence, std::uint32_
     const std::uint32_t middle = low + (high - low) / 2;
     const std::uint64_t found = at(middle).sequence();
     if (found == sequence) {
-      log(7, "findPosition", "mid pos:", middle + 1);
+      log_(7, "findPosition", "mid pos:", middle + 1);
       return middle + 1;
     }
     if (found < sequence) {
@@ -162,7 +157,7 @@ std::uint32_t ConquerReader::positionBehind(std::uint64_t sequence, std::uint32_
       high = middle - 1;
     }
   }
-  log(9, "findPosition", "low pos:", pos);
+  log_(9, "findPosition", "low pos:", pos);
   return pos;
 }
 
@@ -203,16 +198,16 @@ bool ConquerReader::validateNotif() const {
 bool ConquerReader::quiesced() const {
   constexpr char function[] = "quiesced";
   if (!isCurrent()) {
-    log(5, function, "conquer swapped");
+    log_(5, function, "conquer swapped");
     return false;
   }
   const std::uint32_t count = current()->currentPos(), newest = count ? count - 1 : 0;
   if (newest >= mapped_[static_cast<std::size_t>(currentId_)].value) {
-    log(5, function, "latest notification out-of-range");
+    log_(5, function, "latest notification out-of-range");
     return false;
   }
   const std::uint64_t writerSeq = at(newest).sequence();
-  log(5, function, "writerSeq:", writerSeq, " shadowSeq:", counters_.shadowSeq);
+  log_(5, function, "writerSeq:", writerSeq, " shadowSeq:", counters_.shadowSeq);
   return writerSeq == counters_.shadowSeq && isCurrent();
 }
 
@@ -225,14 +220,14 @@ void ConquerReader::handleConnected() {
   if (connected) {
     isAccepted_ = false;
     ++counters_.connections;
-    log(5, "handleConnected", "connections: ", counters_.connections);
+    log_(5, "handleConnected", "connections: ", counters_.connections);
   } else {
     shadow_.loseWriter(!isAccepted_);
   }
 }
 
 void ConquerReader::handleAck() try {
-  log(1, "handleAck", "minSeq:", queue()->minSeq(), " previousSeqSent:", previousSeqSent);
+  log_(1, "handleAck", "minSeq:", queue()->minSeq(), " previousSeqSent:", previousSeqSent);
   isAccepted_ = !shadow_.mustCompare();
   enabled = false;
   if (shadow_.mustCompare() || isOutOfSync())
@@ -268,8 +263,8 @@ void ConquerReader::conquer() {
   constexpr char function[] = "conquer";
   TimeSlice slice = shadow_.timeSlice();
   std::uint32_t count = 0;
-  log(5, function, "Walking conquer queue, sample:", shadow_.sample(),
-      " yieldTime:", shadow_.yieldTime(), " currentPos:", currentPos_, " start:", slice.start());
+  log_(5, function, "Walking conquer queue, sample:", shadow_.sample(),
+       " yieldTime:", shadow_.yieldTime(), " currentPos:", currentPos_, " start:", slice.start());
   for (bool hasMore = true; hasMore && enabled && !stop;) {
     if (slice.isOver()) {
       yield = true;
@@ -278,14 +273,13 @@ void ConquerReader::conquer() {
     }
     attempt([&] { hasMore = applyNext(count); });
   }
-  log(5, function, "Consumed ", count, " notifications in ", slice.seconds(),
-      " seconds until sequence:", lastSeq_, " currentPos:", currentPos_, " yield:", yield,
-      " stop:", stop);
+  log_(5, function, "Consumed ", count, " notifications in ", slice.seconds(),
+       " seconds until sequence:", lastSeq_, " currentPos:", currentPos_, " yield:", yield,
+       " stop:", stop);
 }
 
-/// Applies the next notification. False if there is none.
+/// Applies the next notification, and passes over what has none. False if there is no more.
 bool ConquerReader::applyNext(std::uint32_t& count) {
-  constexpr char function[] = "doConquer";
   if (!findPosition()) {
     ++counters_.conquerEmpty;
     return false;
@@ -295,27 +289,10 @@ bool ConquerReader::applyNext(std::uint32_t& count) {
     shadow_.resync();
     return false;
   }
-  std::uint32_t tablePos = 0;
-  while (currentPos_ < (tablePos = current()->currentPos())) {
-    const Notification& next = at(currentPos_);
-    const std::uint64_t sequence = next.sequence();
-    const std::uint32_t slot = next.slot();
-    if (!isCurrent()) break;
-    if (sequence <= lastSeq_)
-      throw CorruptionDetectedException(
-          text("ConquerReader::doConquer() unexpected sequence in active queue, lastSeq:", lastSeq_,
-               " notifSeq:", sequence, " notifSlot:", slot, " currentPos:", currentPos_,
-               " tablePos:", tablePos));
-    bool isApplied = false;
-    if (slot == Notification::tombstone) {
-      log(9, function, "notifying slot:", slot, " is tombstoned");
-    } else {
-      log(9, function, "notifying slot:", slot, " currentPos:", currentPos_,
-          " table currentPos:", tablePos);
-      isApplied = apply(slot, sequence);
-      if (!isApplied && !isCurrent()) break;
-    }
-    lastSeq_ = sequence;
+  while (const std::optional<Entry> next = readNext()) {
+    const bool isApplied = apply(*next);
+    if (!isApplied && !isCurrent()) break;
+    lastSeq_ = next->sequence;
     ++currentPos_;
     if (isApplied) {
       ++count;
@@ -323,30 +300,51 @@ bool ConquerReader::applyNext(std::uint32_t& count) {
     }
     ++counters_.conquerSkipped;
   }
-  if (!isCurrent()) {
-    ++counters_.conquerSwaps;
-    return true;
+  if (isCurrent()) return false;
+  ++counters_.conquerSwaps;
+  return true;
+}
+
+/// None at the end of the queue, or if that goes on in the other file.
+std::optional<ConquerReader::Entry> ConquerReader::readNext() {
+  const std::uint32_t tablePos = current()->currentPos();
+  if (currentPos_ < tablePos) {
+    const Entry next{at(currentPos_).sequence(), at(currentPos_).slot()};
+    if (!isCurrent()) return std::nullopt;
+    if (next.sequence > lastSeq_) return next;
+    throw CorruptionDetectedException(
+        text("ConquerReader::doConquer() unexpected sequence in active queue, lastSeq:", lastSeq_,
+             " notifSeq:", next.sequence, " notifSlot:", next.slot, " currentPos:", currentPos_,
+             " tablePos:", tablePos));
   }
+  if (!isCurrent()) return std::nullopt;
   if (currentPos_ > tablePos)
     throw CorruptionDetectedException(text(
         "ConquerReader::doConquer() unexpected position in active queue, currentPos:", currentPos_,
         " tablePos:", tablePos));
   ++counters_.conquerCaughtUp;
-  return false;
+  return std::nullopt;
 }
 
-/// False if the notification has lost its meaning while the slot was read.
-bool ConquerReader::apply(std::uint32_t slot, std::uint64_t sequence) {
+/// False if it has no meaning any more: a later one is about its slot, perhaps since that was read.
+bool ConquerReader::apply(const Entry& next) {
+  constexpr char function[] = "doConquer";
+  if (next.slot == Notification::tombstone) {
+    log_(9, function, "notifying slot:", next.slot, " is tombstoned");
+    return false;
+  }
+  log_(9, function, "notifying slot:", next.slot, " currentPos:", currentPos_,
+       " table currentPos:", current()->currentPos());
   const std::uint64_t before = counters_.shadowSeq;
-  counters_.shadowSeq = sequence;
-  if (shadow_.doSlot(slot, this, false)) {
+  counters_.shadowSeq = next.sequence;
+  if (shadow_.doSlot(next.slot, this, false)) {
     ++counters_.conquerNotifications;
     return true;
   }
   counters_.shadowSeq = before;
   ++counters_.doSlotFailures;
-  log(9, "doConquer", "notifying slot:", slot,
-      " was tombstoned during doSlot(), or the conquer queue was swapped");
+  log_(9, function, "notifying slot:", next.slot,
+       " was tombstoned during doSlot(), or the conquer queue was swapped");
   return false;
 }
 

@@ -2,10 +2,12 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <string>
 
 #include "Klast/ConquerTable.h"
 #include "Klast/ReaderCounters.h"
+#include "Klast/Tracer.h"
 #include "Mem/ReaderKickSm.h"
 
 namespace Klast {
@@ -40,7 +42,12 @@ class ConquerReader final : private Conquer, public Mem::ReaderKickSm {
   void enable();
 
  private:
-  using Conquer::handler_;
+  /// A notification, as it was read.
+  struct Entry {
+    std::uint64_t sequence;
+    std::uint32_t slot;
+  };
+
   using Conquer::path_;
 
   void readerKicksCounterInc(std::uint32_t kicks) override { counters_.readerKicks += kicks; }
@@ -64,12 +71,11 @@ class ConquerReader final : private Conquer, public Mem::ReaderKickSm {
   bool attempt(Reading reading);
   void conquer();
   bool applyNext(std::uint32_t& count);
-  bool apply(std::uint32_t slot, std::uint64_t sequence);
+  std::optional<Entry> readNext();
+  bool apply(const Entry& next);
   bool isOutOfSync() const noexcept;
 
-  template <class... Parts>
-  void log(unsigned level, const char* function, const Parts&... parts) const;
-
+  const Tracer log_;
   ShadowFollower& shadow_;
   Reader::Counters& counters_;
   std::array<Mem::VerU32, 2> mapped_{};  // how many notifications of each file

@@ -50,19 +50,17 @@ struct Kind<SlotTable> {
   static bool isPossible(std::uint32_t) { return true; }
 };
 
-template <class Table, class... Parts>
-void log(Pelto::Platform::DebugHandler& handler, unsigned level, const char* function,
-         const Parts&... parts) {
-  Pelto::Platform::log(handler, level, Kind<Table>::source, function, Kind<Table>::name, function,
-                       "() ", parts...);
-}
-
 template <class Table, class Error = CorruptionDetectedException, class... Parts>
 [[noreturn]] void fail(const Parts&... parts) {
   throw Error(text(Kind<Table>::name, parts...));
 }
 
 }  // namespace
+
+template <class Table>
+Tracer FollowedTable<Table>::tracer(Pelto::Platform::DebugHandler& handler) {
+  return {handler, Kind<Table>::source, Kind<Table>::name};
+}
 
 /// The writer didn't change the number of items while it was copied, so its parts belong together.
 template <class Table>
@@ -79,13 +77,13 @@ template <class Table>
 bool FollowedTable<Table>::attach() {
   const auto size = static_cast<std::uint32_t>(this->size(0));
   if (this->region_.memSize() == 0) {
-    log<Table>(this->handler_, 0, "attach", "no shared memory region");
+    log_(0, "attach", "no shared memory region");
     return false;
   }
   this->header_ = reinterpret_cast<Header*>(this->region_.attach(size, Mem::Mode::reader));
   if (!this->header_) {
-    log<Table>(this->handler_, 0, "attach", "cannot attach to shmem ",
-               Kind<Table>::unmapped(this->region_.getFilename()), size);
+    log_(0, "attach", "cannot attach to shmem ", Kind<Table>::unmapped(this->region_.getFilename()),
+         size);
     return false;
   }
   copyHeader().trace(this->handler_);
@@ -96,7 +94,7 @@ bool FollowedTable<Table>::attach() {
 template <class Table>
 void FollowedTable<Table>::detach() {
   if constexpr (std::is_same_v<Table, SlotTable>)
-    log<Table>(this->handler_, 5, "detach", "delegating to SlotTable::detach()");
+    log_(5, "detach", "delegating to SlotTable::detach()");
   Table::detach();
   count_ = {};
 }
@@ -124,8 +122,7 @@ bool FollowedTable<Table>::resize() {
   const Mem::VerU32 wanted = countThatFits();
   if (!Kind<Table>::isPossible(wanted.value))
     fail<Table>("doResize() found invalid numBuckets:", wanted);
-  log<Table>(this->handler_, 2, "doResize", this->path_, " from ", count_, Kind<Table>::items,
-             " to ", wanted.value);
+  log_(2, "doResize", this->path_, " from ", count_, Kind<Table>::items, " to ", wanted.value);
   const std::uint64_t size = this->size(wanted.value);
   const void* const old = this->header_;
   char* const now = this->region_.resize(static_cast<std::uint32_t>(size));
@@ -135,15 +132,14 @@ bool FollowedTable<Table>::resize() {
         wanted.value, Kind<Table>::items, ", needed ", size,
         " bytes. Reason: ", this->region_.reason());
   if (now != old) {
-    log<Table>(this->handler_, 5, "doResize", "changed base address mapping from ", old, " to ",
-               static_cast<void*>(now));
+    log_(5, "doResize", "changed base address mapping from ", old, " to ", static_cast<void*>(now));
     ++(counters_.*Kind<Table>::remaps);
   }
   ++(counters_.*Kind<Table>::resizes);
   this->header_ = reinterpret_cast<Header*>(now);
   copyHeader().trace(this->handler_);
   count_ = wanted;
-  log<Table>(this->handler_, 5, "doResize", "successful");
+  log_(5, "doResize", "successful");
   return true;
 }
 

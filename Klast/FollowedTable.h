@@ -6,6 +6,7 @@
 #include "Klast/BucketTable.h"
 #include "Klast/ReaderCounters.h"
 #include "Klast/SlotTable.h"
+#include "Klast/Tracer.h"
 
 namespace Klast {
 
@@ -37,7 +38,7 @@ class FollowedTable : public Table {
   template <class... Rest>
   FollowedTable(Pelto::Platform::DebugHandler& handler, const RootPath& path,
                 Reader::Counters& counters, Rest... rest)
-      : Table(handler, path, false, rest...), counters_(counters) {}
+      : Table(handler, path, false, rest...), log_(tracer(handler)), counters_(counters) {}
 
   bool hasChanged() const noexcept {
     return this->header_ && liveCount().version != count_.version;
@@ -45,10 +46,12 @@ class FollowedTable : public Table {
 
   [[noreturn]] void throwOutOfRange(std::uint32_t index) const;
 
+  const Tracer log_;
   Reader::Counters& counters_;
   Mem::VerU32 count_;  // what is mapped, and the header's version of then
 
  private:
+  static Tracer tracer(Pelto::Platform::DebugHandler& handler);
   Header copyHeader() const noexcept;
   bool resize();
   Mem::VerU32 countThatFits() const;

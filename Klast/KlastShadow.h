@@ -60,7 +60,7 @@ class KlastShadow final : public KlastBase<K, V> {
   bool quiesced() const override { return follower_.quiesced(); }
   RootPath rootPath() const override { return path_; }
   std::string klastName() const override { return path_.klastName(); }
-  int mountStatus() const override { return follower_.isConnected() ? 2 : this->initialized_; }
+  int mountStatus() const override { return follower_.mountStatus(); }
   std::uint32_t fenixId() const override { return reader_.fenixId(); }
   bool filesAreRemoved() const override {
     return reader_.filesAreRemoved() || follower_.filesAreRemoved();

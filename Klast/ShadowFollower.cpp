@@ -15,26 +15,21 @@ namespace Klast {
 
 using Pelto::CorruptionDetectedException;
 
-template <class... Parts>
-void ShadowFollower::log(unsigned level, const char* function, const Parts&... parts) const {
-  Pelto::Platform::log(handler_, level, "Klast/KlastShadow", function, "KlastShadow::", function,
-                       "() ", parts...);
-}
-
 ShadowFollower::ShadowFollower(ControlBase& front, Implementation& reader, ShadowCopy& copy,
                                Reader::Counters& counters, const RootPath& path)
     : front_(front),
-      handler_(front.debugHandler()),
+      log_(front.debugHandler(), "Klast/KlastShadow", "KlastShadow::"),
+      logSetting_(front.debugHandler(), "Klast/KlastShadow", "KlastShadow()::"),
       reader_(reader),
       copy_(copy),
       counters_(counters),
-      conquer_(*this, handler_, path, counters),
-      syncer_(*this, handler_, counters) {}
+      conquer_(*this, front.debugHandler(), path, counters),
+      syncer_(*this, front.debugHandler(), counters) {}
 
 bool ShadowFollower::isAsynchronous() const noexcept { return front_.descriptor().asynchronous; }
 
 bool ShadowFollower::initialize() try {
-  if (state_ == State::initialized) {
+  if (isInitialized()) {
     reconnect();
     return true;
   }
@@ -43,7 +38,7 @@ bool ShadowFollower::initialize() try {
   state_ = State::initialized;
   return true;
 } catch (const CorruptionDetectedException& error) {
-  log(0, "initialize", "corruption detected: ", error.msg());
+  log_(0, "initialize", "corruption detected: ", error.msg());
   front_.corruptionDetected(error.msg());
   return false;
 }
@@ -51,7 +46,7 @@ bool ShadowFollower::initialize() try {
 bool ShadowFollower::start() {
   constexpr char function[] = "initialize";
   const auto fails = [&](const char* part) {
-    log(0, function, part, ".initialize() Failed");
+    log_(0, function, part, ".initialize() Failed");
     return false;
   };
   if (!reader_.initialize()) return fails("klast");
@@ -59,9 +54,9 @@ bool ShadowFollower::start() {
   if (!conquer_.initialize(reader_.fenixId())) return fails("conquer_");
   latestSeq_ = latestSequence();
   if (isConnected()) conquer_.sendSequence(latestSeq_);
-  log(1, function, "Synchronizing into local shadow, latestSeq:", latestSeq_,
-      " numSlots:", reader_.capacity(), " connected:", isConnected(),
-      " asynchronous:", isAsynchronous());
+  log_(1, function, "Synchronizing into local shadow, latestSeq:", latestSeq_,
+       " numSlots:", reader_.capacity(), " connected:", isConnected(),
+       " asynchronous:", isAsynchronous());
   // A writer that was killed may have stored its first record without telling of it.
   const bool isEmpty = latestSeq_ == 0 && reader_.members() == 0;
   if (!isEmpty && reader_.capacity() == 0)
@@ -90,7 +85,7 @@ void ShadowFollower::reconnect() {
   if (isConnected()) {
     mustCompare_ = true;
     conquer_.sendSequence(0);
-    log(1, "doInitialize", "now connected, seq:", own, " latestSeq:", latest);
+    log_(1, "doInitialize", "now connected, seq:", own, " latestSeq:", latest);
   } else if (mustCompare_ || latest != latestSeq_) {
     resync();
   }
@@ -106,13 +101,13 @@ std::uint64_t ShadowFollower::latestSequence() {
 
 void ShadowFollower::detach() {
   if (std::exchange(state_, State::detached) == State::detached)
-    return log(5, "detach", "already detached");
+    return log_(5, "detach", "already detached");
   syncer_.cancel();
   conquer_.detach();
   reader_.detach();
   const ControlBase::Telling telling(front_);
   copy_.flush();
-  log(2, "detach", "detached");
+  log_(2, "detach", "detached");
 }
 
 void ShadowFollower::giveUp() noexcept try {
@@ -144,14 +139,14 @@ bool ShadowFollower::doSlot(std::uint32_t slot, const ConquerReader* queue, bool
 
 void ShadowFollower::syncComplete() {
   counters_.shadowSeq = counters_.syncSeq = latestSeq_;
-  log(1, "syncComplete", "Synchronization complete, seq:", latestSeq_);
+  log_(1, "syncComplete", "Synchronization complete, seq:", latestSeq_);
   if (!std::exchange(readyAnnounced_, true)) tellOwner([&] { front_.collectionReadyIs(true); });
   if (state_ != State::detached) maybeEnableConquer();
 }
 
 void ShadowFollower::maybeEnableConquer() {
-  log(5, "maybeEnableConquer", "syncer done:", syncer_.isDone(),
-      ", conquer ready:", conquer_.isReady());
+  log_(5, "maybeEnableConquer", "syncer done:", syncer_.isDone(),
+       ", conquer ready:", conquer_.isReady());
   if (syncer_.isDone() && conquer_.isReady()) conquer_.enable();
 }
 
@@ -160,30 +155,37 @@ void ShadowFollower::resync() {
   mustCompare_ = false;
   const std::uint32_t slots = std::max(reader_.capacity(), copy_.numSlots());
   ++counters_.resyncs;
-  log(1, "resync", "Out-of-sync, re-synchronizing local shadow  latestSeq:", latestSeq_,
-      " numSlots:", slots, " connected:", isConnected());
+  log_(1, "resync", "Out-of-sync, re-synchronizing local shadow  latestSeq:", latestSeq_,
+       " numSlots:", slots, " connected:", isConnected());
   syncer_.sync(slots, true);
+}
+
+int ShadowFollower::mountStatus() const {
+  const int status = isConnected() ? 2 : isInitialized();
+  Pelto::Platform::log(log_.handler(), 5, "Klast/KlastShadow", "mountStatus",
+                       "KlastShadow::mountStatus(): ", status);
+  return status;
 }
 
 bool ShadowFollower::quiesced() const {
   const bool hasLostWriter = counters_.connections > 0 && !isConnected();
-  return state_ == State::initialized && !hasLostWriter && !mustCompare_ && syncer_.isDone() &&
+  return isInitialized() && !hasLostWriter && !mustCompare_ && syncer_.isDone() &&
          conquer_.quiesced();
 }
 
 void ShadowFollower::notifying(bool isOn) {
-  log(5, "notifying", "notifying: ", isOn);
+  logSetting_(5, "notifying", "notifying: ", isOn);
   syncer_.notifying(isOn);
   conquer_.notifying(isOn);
 }
 
 void ShadowFollower::yieldTimeIs(double seconds) {
-  log(5, "yieldTimeIs", "yieldTime: ", seconds);
+  logSetting_(5, "yieldTimeIs", "yieldTime: ", seconds);
   yieldTime_ = seconds;
 }
 
 void ShadowFollower::sampleIs(std::uint32_t items) {
-  log(5, "sampleIs", "sample: ", items);
+  logSetting_(5, "sampleIs", "sample: ", items);
   sample_ = items;
 }
 

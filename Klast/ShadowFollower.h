@@ -6,6 +6,7 @@
 #include "Klast/ShadowCopy.h"
 #include "Klast/Syncer.h"
 #include "Klast/TimeSlice.h"
+#include "Klast/Tracer.h"
 
 namespace Klast {
 
@@ -25,6 +26,7 @@ class ShadowFollower {
   void detach();
   bool filesAreRemoved() const { return conquer_.isRemoved(); }
   bool isConnected() const noexcept { return conquer_.isConnected(); }
+  int mountStatus() const;
   /// Whether the copy is the writer's table. Who has lost the writer can't know.
   bool quiesced() const;
   void notifying(bool isOn);
@@ -34,10 +36,11 @@ class ShadowFollower {
   // For the scan and for the reading of the queue.
 
   bool isAsynchronous() const noexcept;
+  bool isInitialized() const noexcept { return state_ == State::initialized; }
   double yieldTime() const noexcept { return yieldTime_; }
   std::uint32_t sample() const noexcept { return sample_; }
   /// The shadow's own initialization has all the time that it needs.
-  TimeSlice timeSlice() const { return {state_ == State::initialized ? yieldTime_ : 0, sample_}; }
+  TimeSlice timeSlice() const { return {isInitialized() ? yieldTime_ : 0, sample_}; }
   bool doSlot(std::uint32_t slot, const ConquerReader* queue, bool compares);
   /// Whether a slot is at work: then its owner lets the event loop run while it hears of a change.
   bool isApplying() const noexcept { return isApplying_; }
@@ -59,11 +62,9 @@ class ShadowFollower {
   void reconnect();
   std::uint64_t latestSequence();
 
-  template <class... Parts>
-  void log(unsigned level, const char* function, const Parts&... parts) const;
-
   ControlBase& front_;
-  Pelto::Platform::DebugHandler& handler_;
+  const Tracer log_;
+  const Tracer logSetting_;
   Implementation& reader_;
   ShadowCopy& copy_;
   Reader::Counters& counters_;

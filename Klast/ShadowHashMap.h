@@ -9,7 +9,7 @@
 #include "Klast/LocalArray.h"
 #include "Klast/ReaderCounters.h"
 #include "Klast/SlotCounters.h"
-#include "Pelto/DebugHandler.h"
+#include "Klast/Tracer.h"
 #include "Pelto/Exception.h"
 #include "Pelto/Util.h"
 
@@ -36,7 +36,10 @@ class ShadowHashMap {
 
   ShadowHashMap(Pelto::Platform::DebugHandler& handler, LocalArray<Slot>& slots,
                 Reader::Counters& counters, const SlotCounters& slotCounters)
-      : handler_(handler), slots_(slots), counters_(counters), slotCounters_(slotCounters) {}
+      : log_(handler, "Klast/ShadowHashMap", "ShadowHashMap::"),
+        slots_(slots),
+        counters_(counters),
+        slotCounters_(slotCounters) {}
 
   bool initialize();
   /// Whether the slot is in the index.
@@ -65,16 +68,11 @@ class ShadowHashMap {
   std::uint32_t firstFrom(std::uint32_t bucket) const;
   void add(std::uint32_t slot);
   void drop(std::uint32_t slot);
+  void resize(std::uint32_t count, const char* function);
   void grow();
   void shrink();
 
-  template <class... Parts>
-  void log(unsigned level, const char* function, const Parts&... parts) const {
-    Pelto::Platform::log(handler_, level, "Klast/ShadowHashMap", function,
-                         "ShadowHashMap::", function, "() ", parts...);
-  }
-
-  Pelto::Platform::DebugHandler& handler_;
+  const Tracer log_;
   LocalArray<Slot>& slots_;
   Reader::Counters& counters_;
   SlotCounters slotCounters_;
@@ -87,7 +85,7 @@ class ShadowHashMap {
 template <class K, class Slot>
 bool ShadowHashMap<K, Slot>::initialize() {
   if (!buckets_.resize(2)) {
-    log(0, "initialize", "bucketsMem_.attachAs() failed");
+    log_(0, "initialize", "bucketsMem_.attachAs() failed");
     return false;
   }
   buckets_[0] = buckets_[1] = none;
@@ -152,11 +150,11 @@ bool ShadowHashMap<K, Slot>::write(std::uint32_t index, bool isChanged) {
   Slot& slot = slots_[index];
   slot.rhash = rhashOf(slot.key());
   ++counters_.shadowMapWrites;
-  log(8, "write", "slotIndex:", index, " key:", slot.key());
+  log_(8, "write", "slotIndex:", index, " key:", slot.key());
   std::uint32_t& place = placeOf(slot.rhash, slot.key());
   const std::uint32_t found = place;
   if (found == index) {
-    log(8, "write", "no index update needed");
+    log_(8, "write", "no index update needed");
     return isChanged;
   }
   add(index);
@@ -166,11 +164,11 @@ bool ShadowHashMap<K, Slot>::write(std::uint32_t index, bool isChanged) {
     slot.next = old.next;
     drop(found);
     ++counters_.shadowKeyMoves;
-    log(8, "write", "value updated");
+    log_(8, "write", "value updated");
     return !slot.holdsSameAs(old);
   }
   slot.next = found;
-  log(8, "write", "value inserted");
+  log_(8, "write", "value inserted");
   if (++counters_.shadowMembers > buckets_.size()) grow();
   return true;
 }
@@ -179,12 +177,12 @@ template <class K, class Slot>
 bool ShadowHashMap<K, Slot>::remove(std::uint32_t index) {
   Slot& slot = slots_[index];
   if (!has(index)) {
-    log(9, "remove", "dead slot ", index);
+    log_(9, "remove", "dead slot ", index);
     return false;
   }
-  log(8, "remove", "slot:", index, " prev->next:", index,
-      " next:", slot.next == ShadowLink::end ? 0 : slot.next, " occupied:", counters_.shadowMembers,
-      " key:", slot.key());
+  log_(8, "remove", "slot:", index, " prev->next:", index,
+       " next:", slot.next == ShadowLink::end ? 0 : slot.next,
+       " occupied:", counters_.shadowMembers, " key:", slot.key());
   placeOf(slot.rhash, slot.key()) = slot.next;
   drop(index);
   if (--counters_.shadowMembers <= buckets_.size() / 4 && buckets_.size() > 2) shrink();
@@ -192,8 +190,19 @@ bool ShadowHashMap<K, Slot>::remove(std::uint32_t index) {
 }
 
 template <class K, class Slot>
+void ShadowHashMap<K, Slot>::resize(std::uint32_t count, const char* function) {
+  const void* const old = buckets_.data();
+  if (!buckets_.resize(count))
+    throw Pelto::MemoryResourceException(Pelto::Util::text(
+        "ShadowHashMap::", function, "() failed to resize ", buckets_.name(), " from ",
+        buckets_.size(), " to ", count, " buckets : ", buckets_.reason()));
+  if (const void* const now = buckets_.data(); now != old)
+    log_(2, function, "base address moved from 0x", old, " to 0x", now);
+}
+
+template <class K, class Slot>
 void ShadowHashMap<K, Slot>::patch(std::ptrdiff_t offset) {
-  log(5, "patch", "address offset is ", offset);
+  log_(5, "patch", "address offset is ", offset);
   ++counters_.shadowBucketPatches;
 }
 
@@ -201,20 +210,16 @@ void ShadowHashMap<K, Slot>::patch(std::ptrdiff_t offset) {
 template <class K, class Slot>
 void ShadowHashMap<K, Slot>::grow() {
   const std::uint32_t count = buckets_.size();
-  log(2, "grow", "buckets growing from:", count, " to:", 2 * count);
-  if (!buckets_.resize(2 * count))
-    throw Pelto::MemoryResourceException("ShadowHashMap::grow() failed to resize " +
-                                         buckets_.name() + " from " + std::to_string(count) +
-                                         " to " + std::to_string(2 * count) +
-                                         " buckets : " + buckets_.reason());
+  log_(2, "grow", "buckets growing from:", count, " to:", 2 * count);
+  resize(2 * count, "grow");
   --shift_;
   for (std::uint32_t bucket = count; bucket-- > 0;) {
     std::uint32_t* link = &buckets_[2 * bucket];
     *link = buckets_[bucket];
     while (*link != none && bucketOf(slots_[*link].rhash) == 2 * bucket) link = &slots_[*link].next;
     if (*link != none)
-      log(8, "grow", "splitting bucket ", bucket, " to buckets ", 2 * bucket, " and ",
-          2 * bucket + 1);
+      log_(8, "grow", "splitting bucket ", bucket, " to buckets ", 2 * bucket, " and ",
+           2 * bucket + 1);
     buckets_[2 * bucket + 1] = std::exchange(*link, none);
   }
   ++counters_.shadowBucketGrows;
@@ -230,9 +235,9 @@ void ShadowHashMap<K, Slot>::shrink() {
     buckets_[bucket] = buckets_[2 * bucket];
   }
   ++shift_;
-  buckets_.resize(count);
+  resize(count, "shrink");
   ++counters_.shadowBucketShrinks;
-  log(2, "shrink", "shrunk to numBuckets_:", count, " bucketFactor_:", 32 - shift_);
+  log_(2, "shrink", "shrunk to numBuckets_:", count, " bucketFactor_:", 32 - shift_);
 }
 
 }  // namespace Klast

@@ -9,6 +9,7 @@
 #include "Klast/Notify.h"
 #include "Klast/ShadowCopy.h"
 #include "Klast/ShadowHashMap.h"
+#include "Klast/Tracer.h"
 
 namespace Klast {
 
@@ -48,7 +49,11 @@ class ShadowStore : public ShadowStoreBase<K, V> {
   /// The owner's callbacks may change.
   ShadowStore(Pelto::Platform::DebugHandler& handler, const Ops<K, V>& ops,
               const KlastReader<K, V>& reader, const Notify<K, V>& owner, bool notifyFlush)
-      : ops_(ops), handler_(handler), reader_(reader), owner_(owner), notifyFlush_(notifyFlush) {}
+      : ops_(ops),
+        log_(handler, "Klast/KlastShadow", "ShadowStore::"),
+        reader_(reader),
+        owner_(owner),
+        notifyFlush_(notifyFlush) {}
 
   bool initialize() override { return initialized_ = index_.initialize(); }
   void flush() override;
@@ -77,22 +82,16 @@ class ShadowStore : public ShadowStoreBase<K, V> {
   void tryShrink();
   void resize(const char* function, std::uint32_t numSlots);
 
-  template <class... Parts>
-  void log(unsigned level, const char* function, const Parts&... parts) const {
-    Pelto::Platform::log(handler_, level, "Klast/KlastShadow", function, "ShadowStore::", function,
-                         "() ", parts...);
-  }
-
   const Ops<K, V>& ops_;
-  Pelto::Platform::DebugHandler& handler_;
+  const Tracer log_;
   const KlastReader<K, V>& reader_;
   const Notify<K, V>& owner_;
   const bool notifyFlush_;
   bool initialized_ = false;
   LocalArray<Copy> slots_;
   ShadowHashMap<K, Copy> index_{
-      handler_, slots_, reader_.counters(),
-      SlotCounters(handler_, sizeof(SlotTable::Header) + sizeof(Slot<V>), sizeof(Slot<V>))};
+      log_.handler(), slots_, reader_.counters(),
+      SlotCounters(log_.handler(), sizeof(SlotTable::Header) + sizeof(Slot<V>), sizeof(Slot<V>))};
   V record_{};          // the writer's, as it was read last
   mutable V result_{};  // what a lookup has answered
 
@@ -111,8 +110,8 @@ bool ShadowStore<K, V, Copy>::doSlot(std::uint32_t slot, const ConquerReader* qu
   const K& key = ops_.keyOf(record_);
   if (index_.has(slot) && !(isThere && ops_.equal(slots_[slot].key(), key))) {
     if (queue && !queue->validateNotif()) {
-      log(5, "doSlot", "failed because sequence:", reader_.counters().shadowSeq,
-          " may have been tombstoned");
+      log_(5, "doSlot", "failed because sequence:", reader_.counters().shadowSeq,
+           " may have been tombstoned");
       return false;
     }
     const K removed = slots_[slot].key();
@@ -190,7 +189,7 @@ void ShadowStore<K, V, Copy>::flush() {
   for (std::uint32_t slot = 0; slot < slots_.size(); ++slot) {
     if (!index_.has(slot)) continue;
     const K key = slots_[slot].key();
-    log(9, "flush", "slotIndex ", slot, " key: ", key);
+    log_(9, "flush", "slotIndex ", slot, " key: ", key);
     index_.remove(slot);
     if (notifyFlush_) tellOfRemoved(key);
   }
@@ -203,22 +202,23 @@ template <class K, class V, class Copy>
 bool ShadowStore<K, V, Copy>::grow(std::uint32_t slot) {
   constexpr char function[] = "grow";
   if (const std::uint32_t there = reader_.numSlots(); slot >= there) {
-    log(5, "doSlot", "skip growing of shadow table to accomodate slotIndex:", slot,
-        " because shared memory has shrunk to ", there, " slots");
+    log_(5, "doSlot", "skip growing of shadow table to accomodate slotIndex:", slot,
+         " because shared memory has shrunk to ", there, " slots");
     return false;
   }
-  log(5, function, "for slotIndex:", slot);
+  log_(5, function, "for slotIndex:", slot);
   reader_.remap();
   const std::uint32_t old = slots_.size(), wanted = reader_.capacity();
   if (slot >= wanted) {
-    log(5, function, "complete. Never learned of slotIndex:", slot, " so it is safe to ignore.");
+    log_(5, function, "complete. Never learned of slotIndex:", slot, " so it is safe to ignore.");
+    log_(5, "doSlot", "discarding notification for slotIndex:", slot);
     return false;
   }
-  log(2, function, "resize shadow slots from ", old, " to ", wanted, " due to out of range slot ",
-      slot);
+  log_(2, function, "resize shadow slots from ", old, " to ", wanted, " due to out of range slot ",
+       slot);
   resize(function, wanted);
   ++reader_.counters().shadowGrows;
-  log(5, function, "complete.");
+  log_(5, function, "complete.");
   return true;
 }
 
@@ -231,15 +231,16 @@ void ShadowStore<K, V, Copy>::tryShrink() {
   if (old / 4 < reader_.counters().shadowMembers) return;
   const std::uint32_t wanted = index_.largestOccupied();
   if (wanted >= old) return;
-  log(5, function, "shadow slot occupancy <= 25% and can shrink to ", wanted, " slots.");
+  log_(5, function, "shadow slot occupancy <= 25% and can shrink to ", wanted, " slots.");
   const std::uint32_t there = reader_.numSlots();
   if (wanted != 0 && wanted < there)
-    return log(5, function, "skip shrinking of shadow table to ", wanted,
-               " slots because shared memory has grown to ", there, " slots");
-  log(2, "shrink", "resize shadow slots from ", old, " to ", wanted);
+    return log_(5, function, "skip shrinking of shadow table to ", wanted,
+                " slots because shared memory has grown to ", there, " slots");
+  log_(5, "shrink", "newNumSlots:", wanted);
+  log_(2, "shrink", "resize shadow slots from ", old, " to ", wanted);
   resize("shrink", wanted);
   ++reader_.counters().shadowShrinks;
-  log(5, "shrink", "complete.");
+  log_(5, "shrink", "complete.");
 }
 
 template <class K, class V, class Copy>
@@ -250,8 +251,8 @@ void ShadowStore<K, V, Copy>::resize(const char* function, std::uint32_t numSlot
         Pelto::Util::text("ShadowStore::", function, "() failed to resize ", slots_.name(),
                           " from ", slots_.size(), " to ", numSlots, " slots - ", slots_.reason()));
   const char* const now = reinterpret_cast<const char*>(slots_.data());
-  log(5, function, "Passed resize ", numSlots, " and got ", static_cast<const void*>(now),
-      " back.");
+  log_(5, function, "Passed resize ", numSlots, " and got ", static_cast<const void*>(now),
+       " back.");
   if (old && now && now != old) index_.patch(now - old);
 }
 

@@ -8,16 +8,10 @@
 
 namespace Klast {
 
-template <class... Parts>
-void Syncer::log(unsigned level, const char* function, const Parts&... parts) const {
-  Pelto::Platform::log(handler_, level, "Klast/Syncer", function, "Syncer::", function, "() ",
-                       parts...);
-}
-
 Syncer::Syncer(ShadowFollower& shadow, Pelto::Platform::DebugHandler& handler,
                Reader::Counters& counters)
     : shadow_(shadow),
-      handler_(handler),
+      log_(handler, "Klast/Syncer", "Syncer::"),
       counters_(counters),
       callback_(*Pelto::EventLoop::ofThread(), [this] {
         try {
@@ -30,11 +24,11 @@ Syncer::Syncer(ShadowFollower& shadow, Pelto::Platform::DebugHandler& handler,
 void Syncer::sync(std::uint32_t numSlots, bool resync) {
   const bool isRestart = std::exchange(isScanning_, true);
   const bool isLater = !isRestart && shadow_.isAsynchronous();
-  log(1, "sync",
-      isRestart ? "Interrupting and restarting synchronization"
-      : isLater ? "Scheduling synchronization,"
-                : "Synchronizing,",
-      " resync:", resync, " asynchronous:", shadow_.isAsynchronous(), " numSlots:", numSlots);
+  log_(1, "sync",
+       isRestart ? "Interrupting and restarting synchronization"
+       : isLater ? "Scheduling synchronization,"
+                 : "Synchronizing,",
+       " resync:", resync, " asynchronous:", shadow_.isAsynchronous(), " numSlots:", numSlots);
   numSlots_ = currentSlot_ = numSlots;
   resync_ = resync;
   if (isLater)
@@ -50,7 +44,7 @@ void Syncer::cancel() noexcept {
 }
 
 void Syncer::notifying(bool isOn) {
-  log(5, "notifying", "notifying: ", isOn);
+  log_(5, "notifying", "notifying: ", isOn);
   stop_ = !isOn;
   if (!isOn)
     callback_.cancel();
@@ -70,29 +64,32 @@ std::uint32_t Syncer::takeSlot() noexcept {
 void Syncer::doSync() try {
   constexpr char function[] = "doSync";
   isAwaiting_ = !stop_ && shadow_.isApplying();
-  if (stop_) return log(1, function, "notifications temporarily disabled");
+  if (stop_) return log_(1, function, "notifications temporarily disabled");
   if (isAwaiting_) return;
   TimeSlice slice = shadow_.timeSlice();
-  log(5, function, "Syncing, resync:", resync_, " asynchronous:", shadow_.isAsynchronous(),
-      " sample:", shadow_.sample(), " yieldTime:", shadow_.yieldTime(),
-      " currentSlot:", currentSlot_, " start:", slice.start());
+  log_(5, function, "Syncing, resync:", resync_, " asynchronous:", shadow_.isAsynchronous(),
+       " sample:", shadow_.sample(), " yieldTime:", shadow_.yieldTime(),
+       " currentSlot:", currentSlot_, " start:", slice.start());
   std::uint32_t synced = 0;
   bool yield = false;
   while (currentSlot_ > 0 && !stop_ && !(yield = slice.isOver())) {
     if (!shadow_.doSlot(takeSlot(), nullptr, resync_)) ++counters_.doSlotFailures;
     ++synced;
   }
-  log(5, function, "Synced ", synced, " slots in ", slice.seconds(),
-      " seconds, currentSlot:", currentSlot_, " yield:", yield, " stop:", stop_);
+  log_(5, function, "Synced ", synced, " slots in ", slice.seconds(),
+       " seconds, currentSlot:", currentSlot_, " yield:", yield, " stop:", stop_);
   if (!isScanning_) return;
   if (currentSlot_ > 0) {
+    if (stop_ && !shadow_.isInitialized())
+      log_(1, function, "Interrupted shadow synchronization, synced ", synced, " slots (",
+           currentSlot_, " slots remaining)");
     counters_.syncYields += yield;
     return callback_.schedule();
   }
   cancel();
   shadow_.syncComplete();
 } catch (const Pelto::CorruptionDetectedException& error) {
-  log(0, "doSync", "corruption detected: ", error.msg());
+  log_(0, "doSync", "corruption detected: ", error.msg());
   throw;
 }
 

@@ -3,11 +3,8 @@
 #include <cstdint>
 
 #include "Klast/ReaderCounters.h"
+#include "Klast/Tracer.h"
 #include "Pelto/EventLoop.h"
-
-namespace Pelto::Platform {
-class DebugHandler;
-}
 
 namespace Klast {
 
@@ -35,11 +32,8 @@ class Syncer {
   void doSync();
   std::uint32_t takeSlot() noexcept;
 
-  template <class... Parts>
-  void log(unsigned level, const char* function, const Parts&... parts) const;
-
   ShadowFollower& shadow_;
-  Pelto::Platform::DebugHandler& handler_;
+  const Tracer log_;
   Reader::Counters& counters_;
   Pelto::Callback callback_;
   bool isScanning_ = false;

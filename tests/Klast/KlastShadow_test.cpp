@@ -1,7 +1,6 @@
 #include "Klast/KlastShadow.h"
 
 #include <gmock/gmock.h>
-#include <poll.h>
 #include <sys/resource.h>
 
 #include <array>
@@ -32,6 +31,7 @@ struct Front : Klast::KlastMap<RecordKey, Record> {
     traceHandleIs("table");
     startLocally();
   }
+  using ControlBase::startLocally;
 };
 
 class Table final : public Front {
@@ -94,17 +94,6 @@ class Table final : public Front {
 
 class Shadows : public testing::TestWithParam<KlastType> {
  protected:
-  /// Until nothing is due any more.
-  void settle() {
-    for (int idle = 0; idle < 3; ++idle) {
-      pollfd events{loop.descriptor(), POLLIN, 0};
-      while (loop.timeout() == 0 || ::poll(&events, 1, 0) > 0) {
-        loop.dispatch();
-        idle = 0;
-      }
-    }
-  }
-
   const TablesFolder folder;
   Pelto::EventLoop loop;
 };
@@ -120,12 +109,12 @@ TEST_P(Shadows, FollowTheirWriter) {
   EXPECT_EQ(shadow.contents(), writer.contents());
   EXPECT_EQ(shadow.heard, writer.contents());
   EXPECT_EQ(shadow.calls, 100);
-  settle();
+  settle(loop);
   EXPECT_EQ(shadow.mountStatus(), 2);
   EXPECT_EQ(shadow.calls, 100);
   writer.write(5, 500);
   writer.remove(6);
-  settle();
+  settle(loop);
   EXPECT_EQ(shadow.calls, 102);
   EXPECT_EQ(shadow.heard, writer.contents());
   EXPECT_TRUE(shadow.quiesced());
@@ -141,7 +130,7 @@ TEST_P(Shadows, HearOfAllThatChanges) {
   Mem::Local::alwaysMovesIs(true);
   Table writer(writing());
   Table shadow({.mode = GetParam(), .localMem = false});
-  settle();  // else the writer may go far ahead before it knows the shadow
+  settle(loop);  // else the writer may go far ahead before it knows the shadow
   for (int round = 0; round < 300; ++round) {
     const unsigned removals = round / 10 % 2 ? 9 : 1;  // of ten changes
     std::set<std::uint32_t> touched;
@@ -155,7 +144,7 @@ TEST_P(Shadows, HearOfAllThatChanges) {
         writer.write(key, random() % 1000);
       if (random() % 50 == 0) loop.dispatch();
     }
-    settle();
+    settle(loop);
     ASSERT_EQ(shadow.contents(), writer.contents()) << "in round " << round;
     ASSERT_EQ(shadow.heard, writer.contents()) << "in round " << round;
     ASSERT_TRUE(shadow.quiesced() && writer.quiesced()) << "in round " << round;
@@ -178,9 +167,9 @@ TEST_P(Shadows, CanBeLeftFromWithinACallback) {
     shadow.during = [&] {
       if (shadow.calls >= calls) shadow.controlDetach();
     };
-    settle();
+    settle(loop);
     for (std::uint32_t i = 0; i < 5; ++i) i % 2 ? writer.remove(i) : writer.write(i, 1000 + i);
-    settle();
+    settle(loop);
     EXPECT_FALSE(shadow.initialized());
     EXPECT_EQ(shadow.mountStatus(), 0);
     EXPECT_EQ(shadow.heard, Contents());
@@ -217,7 +206,7 @@ TEST_P(Shadows, LetTheirOwnersRunTheEventLoop) {
     if (event == 3) shadow.notifying(false), shadow.notifying(true);
     if (event == 4) shadow.controlDetach(), loop.dispatch(), shadow.init(options);
     change();
-    random() % 4 ? loop.dispatch() : settle();
+    random() % 4 ? loop.dispatch() : settle(loop);
     --depth;
   };
   for (int round = 0; round < 500; ++round) {
@@ -225,7 +214,7 @@ TEST_P(Shadows, LetTheirOwnersRunTheEventLoop) {
     for (unsigned steps = random() % 30; steps > 0; --steps) change();
     for (unsigned turns = random() % 30; turns > 0; --turns) loop.dispatch();
     shadow.during = nullptr;
-    settle();
+    settle(loop);
     ASSERT_EQ(shadow.contents(), writer->contents()) << "in round " << round;
     ASSERT_EQ(shadow.heard, writer->contents()) << "in round " << round;
   }
@@ -269,7 +258,7 @@ TEST_P(Shadows, OutliveTheirWriters) {
       writer = std::make_unique<Table>(writing());
     }
     if (event == 4) shadow.notifying(false), loop.dispatch(), shadow.notifying(true);
-    settle();
+    settle(loop);
     ASSERT_EQ(shadow.contents(), writer->contents()) << "in round " << round << ", event " << event;
     ASSERT_EQ(shadow.heard, writer->contents()) << "in round " << round << ", event " << event;
     ASSERT_LT(clock.now - start, std::chrono::seconds(2));
@@ -297,7 +286,7 @@ TEST_P(Shadows, TakeTheirFirstCopyInSlices) {
       loop.dispatch();
     }
     EXPECT_GT(shadow.readerCounters().syncYields, 10);
-    settle();
+    settle(loop);
     EXPECT_GT(shadow.calls, 0);
     EXPECT_EQ(shadow.collections, 1);
     EXPECT_EQ(shadow.heard, writer.contents());
@@ -312,7 +301,7 @@ TEST_P(Shadows, TellWhatTheyHaveMissed) {
   auto writer = std::make_unique<Table>(writing());
   for (std::uint32_t i = 0; i < 1000; ++i) writer->write(i, i);
   Table shadow({.mode = GetParam(), .localMem = false});
-  settle();
+  settle(loop);
   shadow.called.clear();
   writer = nullptr;
   writer = std::make_unique<Table>(writing());
@@ -321,7 +310,7 @@ TEST_P(Shadows, TellWhatTheyHaveMissed) {
   while (shadow.readerCounters().syncYields == 0) loop.dispatch();
   writer->write(5, 55);
   writer->write(1000, 1);
-  settle();
+  settle(loop);
   EXPECT_EQ(shadow.readerCounters().resyncs, 1);
   EXPECT_EQ(shadow.heard, writer->contents());
   if (GetParam() == KlastType::shadow)
@@ -351,11 +340,11 @@ TEST_P(Shadows, HaveWhatTheirWriterHasLeft) {
   const RestlessClock clock;
   auto writer = std::make_unique<Table>(writing());
   Table shadow({.mode = GetParam(), .localMem = false});
-  settle();
+  settle(loop);
   Contents expected;
   const auto expect = [&](std::uint32_t key, std::uint32_t value) {
     expected[key] = value;
-    settle();
+    settle(loop);
     EXPECT_EQ(shadow.heard, expected);
     EXPECT_EQ(shadow.contents(), expected);
     EXPECT_FALSE(shadow.quiesced());
@@ -364,7 +353,7 @@ TEST_P(Shadows, HaveWhatTheirWriterHasLeft) {
   writer = nullptr;
   expect(1, 1);
   writer = std::make_unique<Table>(writing());
-  settle();
+  settle(loop);
   writer = nullptr;
   changeSilently(folder.base(), 2, 2, 22);
   expect(2, 22);
@@ -379,10 +368,10 @@ TEST_P(Shadows, AreInStepWhenTheyHaveCompared) {
   for (std::uint32_t i = 0; i < 1000; ++i) writer->write(i, i);
   Table shadow({.mode = GetParam(), .localMem = false});
   shadow.sampleIs(3);
-  settle();
+  settle(loop);
   EXPECT_TRUE(shadow.quiesced() && writer->quiesced());
   writer = nullptr;
-  settle();
+  settle(loop);
   changeSilently(folder.base(), 999, 999, 0);
   writer = std::make_unique<Table>(writing());
   const std::uint32_t yields = shadow.readerCounters().syncYields;
@@ -391,7 +380,7 @@ TEST_P(Shadows, AreInStepWhenTheyHaveCompared) {
     loop.dispatch();
   }
   EXPECT_GT(shadow.readerCounters().syncYields, yields + 10);
-  settle();
+  settle(loop);
   EXPECT_TRUE(shadow.quiesced() && writer->quiesced());
 }
 
@@ -400,19 +389,30 @@ TEST_P(Shadows, HearNothingOfRecordsThatHaveMoved) {
   auto writer = std::make_unique<Table>(writing());
   for (std::uint32_t i = 0; i < 256; ++i) writer->write(i, i);
   Table shadow({.mode = GetParam(), .localMem = false});
-  settle();
+  settle(loop);
   shadow.calls = 0;
   writer = nullptr;
   writer = std::make_unique<Table>(writing());
   for (std::uint32_t i = 0; i < 200; ++i) writer->remove(i);
   EXPECT_GT(writer->writerCounters().slotShrinks, 0);
-  settle();
+  settle(loop);
   EXPECT_EQ(shadow.heard, writer->contents());
   EXPECT_EQ(shadow.removals, 200);
   EXPECT_EQ(shadow.calls, GetParam() == KlastType::shadow ? 200 : 256);
 }
 
 // A large table's copy takes memory, and the time for it, as far as it has come.
+TEST_P(Shadows, CanBeReadWhileTheirTableStartsAnew) {
+  Table writer(writing());
+  writer.write(1, 10);
+  Table shadow({.mode = GetParam(), .localMem = false});
+  ASSERT_EQ(shadow.safeLookup({1}), 10u);
+  shadow.calls = 0;
+  shadow.during = [&] { EXPECT_EQ(shadow.safeLookup({1}), 0u); };
+  shadow.startLocally();
+  EXPECT_EQ(shadow.calls, 1);
+}
+
 TEST_P(Shadows, StartAtOnce) {
   const RestlessClock clock;
   const auto pages = [] {
@@ -434,13 +434,13 @@ TEST_P(Shadows, FollowAWriterWithoutRoom) {
   Table writer(writing());
   for (std::uint32_t i = 0; i < 1000; ++i) writer.write(i, 1);
   Table shadow({.mode = GetParam(), .localMem = false});
-  settle();
+  settle(loop);
   {
     const FileSizeLimit little(1);
     for (std::uint32_t i = 0; i < 900; ++i) writer.remove(i);
     for (std::uint32_t i = 900; i < 1000; ++i) writer.write(i, 2);
   }
-  settle();
+  settle(loop);
   EXPECT_EQ(shadow.heard, writer.contents());
   EXPECT_TRUE(writer.validate());
 }
@@ -474,7 +474,7 @@ TEST_P(Shadows, SurviveDamagedFiles) {
       spoil();
       Front shadow;
       shadow.init({.mode = GetParam(), .localMem = false});
-      settle();
+      settle(loop);
       Record record;
       Front::BaseIterator iterator(shadow);
       int steps = 0;
@@ -490,10 +490,10 @@ TEST_P(Shadows, SurviveADamagedQueue) {
     writer.write(1, 1);
     Front shadow;
     shadow.init({.mode = GetParam(), .localMem = false});
-    settle();
+    settle(loop);
     for (std::uint32_t i = 0; i < 4; ++i) writer.write(i, i + 2);
     spoil();
-    settle();
+    settle(loop);
     EXPECT_LE(shadow.members(), 4);
     writer.cleanupAndDetach();  // so that the next one reads the same words
   });
