@@ -52,7 +52,7 @@ char* Shared::mapForReading(std::uint32_t size) {
   if (!file_) return fail("can't open");
   if (!lockForReading()) {
     detach();
-    throw BusyException(path_.prefix() + '/' + name_ + " is being cut by its writer");
+    throw BusyException(filename_ + " is being cut by its writer");
   }
   return isThere(size) ? map(fileSize()) : fail("can't map more than there is of");
 }

@@ -23,7 +23,8 @@ struct BusyException : Pelto::Exception {
 /// while a reader maps it: touching a page behind the end would end that process.
 class Shared : public Local {
  public:
-  Shared(const RootPath& path, std::string name) : path_(path), name_(std::move(name)) {}
+  Shared(const RootPath& path, const std::string& name)
+      : path_(path), name_(name), filename_(path.prefix() + '/' + name) {}
 
   /// A writer creates a missing file, and keeps what is in an existing one. A reader fails without
   /// one, and gets all of it. It may throw a BusyException.
@@ -36,7 +37,7 @@ class Shared : public Local {
   std::uint32_t fileSize() const;
   /// Whether the mapped file has been removed, perhaps to make room for another one.
   bool isRemoved() const;
-  const char* getFilename() const override { return name_.c_str(); }
+  const char* getFilename() const override { return filename_.c_str(); }
 
   /// For tests: says where in this process an open file is mapped. It stays there. Null leaves that
   /// to the system.
@@ -56,6 +57,7 @@ class Shared : public Local {
 
   const RootPath path_;
   const std::string name_;
+  const std::string filename_;  // with the path, for messages
   Descriptor file_;
   Mode mode_ = Mode::writer;
 };

@@ -191,6 +191,7 @@ TEST_F(SharedWriter, findsDamage) {
     log.clear();
     writer = start();
     EXPECT_THAT(log, HasSubstr(each.reason));
+    EXPECT_THAT(log, HasSubstr("re-formatted " + path.prefix() + '/' + each.file));
     EXPECT_EQ(writer->members(), 0u);
     writer->write(Record(RecordKey{7}, 7), true);
     EXPECT_TRUE(writer->validate());

@@ -64,7 +64,7 @@ TEST_F(Regions, areNotCutUnderTheirReaders) {
   path.open(true);
   SharedMemWrapper writer(handler, path, "slots", false), reader(handler, path, "slots", false);
   EXPECT_FALSE(reader.attach(0, Mode::reader));
-  EXPECT_THAT(reader.reason(), testing::HasSubstr("can't open slots: No such file"));
+  EXPECT_THAT(reader.reason(), testing::HasSubstr("slots: No such file"));
   ASSERT_TRUE(writer.attach(4 * pageSize_, Mode::writer));
   ASSERT_TRUE(reader.attach(0, Mode::reader)) << reader.reason();
   writer.base()[3 * pageSize_] = 'x';
@@ -89,7 +89,7 @@ TEST_F(Regions, surviveAFileThatCantGrow) {
     const FileSizeLimit little(20 << 20);
     EXPECT_FALSE(region.resize(40 << 20));
   }
-  EXPECT_THAT(region.reason(), testing::HasSubstr("can't extend slots: File too large"));
+  EXPECT_THAT(region.reason(), testing::HasSubstr("slots: File too large"));
   EXPECT_STREQ(region.base(), "contents");
   EXPECT_EQ(region.memSize(), pageSize_);
 }
@@ -209,7 +209,7 @@ TEST_F(Regions, replaceWhatIsNoFile) {
   std::filesystem::create_directories(path.prefix() + "/slots/something");
   SharedMemWrapper region(handler, path, "slots", false);
   EXPECT_FALSE(region.attach(64, Mode::writer));
-  EXPECT_THAT(region.reason(), testing::HasSubstr("can't open slots: Is a directory"));
+  EXPECT_THAT(region.reason(), testing::HasSubstr("slots: Is a directory"));
 }
 
 /// While it exists, this process, which is root's, works as another user.
