@@ -5,11 +5,11 @@
 
 #include "Klast/ControlBase.h"
 #include "Klast/KlastBaseDummy.h"
-#include "Klast/KlastReader.h"
-#include "Klast/KlastShadow.h"
-#include "Klast/KlastTemporary.h"
-#include "Klast/KlastWriter.h"
 #include "Klast/Notify.h"
+#include "Klast/reader/KlastReader.h"
+#include "Klast/shadow/KlastShadow.h"
+#include "Klast/writer/KlastTemporary.h"
+#include "Klast/writer/KlastWriter.h"
 #include "Pelto/Exception.h"
 
 namespace Klast {

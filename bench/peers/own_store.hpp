@@ -5,8 +5,8 @@
 
 #include <string>
 
-#include "Klast/KlastReader.h"
-#include "Klast/KlastWriter.h"
+#include "Klast/reader/KlastReader.h"
+#include "Klast/writer/KlastWriter.h"
 #include "Pelto/EventLoop.h"
 #include "worker.hpp"
 #include "workload.hpp"

@@ -1,4 +1,4 @@
-#include "Klast/KlastReader.h"
+#include "Klast/reader/KlastReader.h"
 
 #include <gmock/gmock.h>
 

@@ -1,4 +1,4 @@
-#include "Klast/KlastShadow.h"
+#include "Klast/shadow/KlastShadow.h"
 
 #include <gmock/gmock.h>
 #include <sys/resource.h>
@@ -14,7 +14,7 @@
 #include "../Mem/tables.h"
 #include "Klast/KlastBaseDummy.h"
 #include "Klast/KlastMap.h"
-#include "Klast/KlastTemporary.h"
+#include "Klast/writer/KlastTemporary.h"
 #include "Mem/WriterLock.h"
 #include "records.h"
 

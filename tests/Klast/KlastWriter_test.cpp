@@ -1,4 +1,4 @@
-#include "Klast/KlastWriter.h"
+#include "Klast/writer/KlastWriter.h"
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
@@ -9,7 +9,7 @@
 
 #include "../Mem/tables.h"
 #include "Kiv/Trace.h"
-#include "Klast/KlastTemporary.h"
+#include "Klast/writer/KlastTemporary.h"
 #include "Mem/ReaderKickSm.h"
 #include "records.h"
 

@@ -8,8 +8,8 @@
 #include "../Mem/tables.h"
 #include "Klast/ControlBase.h"
 #include "Klast/KlastBaseDummy.h"
-#include "Klast/KlastReader.h"
 #include "Klast/Util.h"
+#include "Klast/reader/KlastReader.h"
 #include "TableByHand.h"
 
 namespace Test {

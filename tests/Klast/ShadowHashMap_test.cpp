@@ -1,4 +1,4 @@
-#include "Klast/ShadowHashMap.h"
+#include "Klast/shadow/ShadowHashMap.h"
 
 #include <gmock/gmock.h>
 

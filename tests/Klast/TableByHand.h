@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <vector>
 
-#include "Klast/BucketTable.h"
-#include "Klast/SlotTable.h"
+#include "Klast/files/BucketTable.h"
+#include "Klast/files/SlotTable.h"
 #include "Mem/page.h"
 #include "Pelto/DebugHandler.h"
 #include "SharedMem/FenixFile.h"

@@ -14,8 +14,8 @@
 #include "Kiv/PtrInterface.h"
 #include "Klast/KlastBaseDummy.h"
 #include "Klast/KlastMap.h"
-#include "Klast/KlastShadow.h"
-#include "Klast/KlastTemporary.h"
+#include "Klast/shadow/KlastShadow.h"
+#include "Klast/writer/KlastTemporary.h"
 #include "records.h"
 
 // A writer that changes its table without a pause, and readers that look at it meanwhile.

@@ -7,8 +7,8 @@
 #include "../Mem/tables.h"
 #include "Kiv/Trace.h"
 #include "Klast/KlastMap.h"
-#include "Klast/KlastReader.h"
-#include "Klast/KlastWriter.h"
+#include "Klast/reader/KlastReader.h"
+#include "Klast/writer/KlastWriter.h"
 #include "records.h"
 
 // While a table shrinks, its records move to other slots, and the last ones go with what they were.

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <fstream>
 
-#include "Klast/BucketTable.h"
-#include "Klast/SlotTable.h"
+#include "Klast/files/BucketTable.h"
+#include "Klast/files/SlotTable.h"
 #include "Mem/SharedMemWrapper.h"
 
 namespace Test {

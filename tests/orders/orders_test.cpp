@@ -6,8 +6,8 @@
 
 #include "../Klast/records.h"
 #include "../Mem/tables.h"
-#include "Klast/KlastReader.h"
-#include "Klast/KlastWriter.h"
+#include "Klast/reader/KlastReader.h"
+#include "Klast/writer/KlastWriter.h"
 #include "RecordedMemory.h"
 
 // Readers of a table take no lock: each of their loads may fall between any two stores of the

@@ -1,0 +1,113 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "Klast/Tracer.h"
+#include "Klast/WriterCounters.h"
+#include "Klast/files/ConquerTable.h"
+#include "Mem/WriterKickSm.h"
+
+namespace Klast {
+
+/// Can make its table shorter.
+class KlastShrinker {
+ public:
+  virtual void shrink() = 0;
+
+ protected:
+  ~KlastShrinker() = default;
+};
+
+/// The writer's end of the queue: tells the shadows which slots have changed, and drops what they
+/// have all seen. Each slot has one notification that counts, its latest.
+///
+/// While the slot table shrinks, records move, and a shadow must hear of each move in its order,
+/// whatever happens to the slots later. So the notifications of a shrink are in a corral: none of
+/// them is superseded until all shadows have passed its end, and until then there is no other
+/// shrink.
+class ConquerWriter : public Conquer, public Mem::WriterKickSm {
+ public:
+  static constexpr std::uint32_t none = ~0u;
+
+  ConquerWriter(Pelto::Platform::DebugHandler& handler, const RootPath& path,
+                Writer::Counters& counters, bool localMem, bool pruneConquer,
+                KlastShrinker& shrinker)
+      : Conquer(handler, path, localMem),
+        WriterKickSm(handler, path, localMem),
+        log_(handler, "Klast/ConquerWriter", "ConquerWriter::"),
+        counters_(counters),
+        pruneConquer_(pruneConquer),
+        shrinker_(shrinker) {}
+
+  /// Takes over both files of a writer of this identity. Any other one is replaced: then the answer
+  /// is true.
+  bool attach(std::uint32_t fenixId);
+  void detach() noexcept;
+  void removeFiles() const;
+
+  /// The slot has changed.
+  void notify(std::uint32_t slot);
+  /// Takes back the slot's notification, unless that is in the corral.
+  void withdraw(std::uint32_t slot);
+  bool hasCorral() const noexcept { return queue()->corralStart != 0; }
+  void markShrinkStart();
+  void markShrinkEnd();
+
+  /// Whether the queue is sound. If so, this goes on from where it ends.
+  bool validate(std::uint32_t fenixId, std::uint32_t mostSlots, std::string& reason);
+  /// Where the slot's latest notification is, or none.
+  std::uint32_t positionOf(std::uint32_t slot) const noexcept {
+    return slot < positions_.size() ? positions_[slot] : none;
+  }
+  const Header& table() const noexcept { return *current(); }
+  const Header& shared() const noexcept { return *queue(); }
+
+  std::uint64_t sequence() const noexcept { return sequence_; }
+  std::uint32_t readers() const noexcept { return readers_; }
+  bool quiesced() const;
+  bool clientQuiesced(const std::string& reader) const;
+
+ private:
+  using Positions = std::vector<std::uint32_t>;
+  /// How many notifications a file has room for. Its header says it too, but that can be damaged.
+  struct Room {
+    std::uint32_t capacity = 0;
+    std::uint32_t shrinkBelow = 0;  // what is needed
+  };
+
+  bool attachConquer(ConquerTableId id, std::uint32_t fenixId);
+  void map(ConquerTableId id, std::uint64_t notifications);
+  void resize(ConquerTableId id, std::uint32_t notifications);
+  void growPositions(std::uint32_t slots);
+
+  /// Answers whether the slot had a notification that is none any more.
+  bool tombstone(std::uint32_t slot);
+  Room& room(ConquerTableId id) noexcept { return rooms_[static_cast<std::size_t>(id)]; }
+  std::uint64_t prune() const;
+  void compact(std::uint64_t minSeq);
+  template <class Use>
+  void forEach(std::uint32_t first, std::uint32_t end, Use use) const;
+  std::uint32_t firstToKeep(std::uint64_t minSeq) const;
+  std::uint32_t liveFrom(std::uint32_t first) const;
+  void makeRoom(std::uint32_t live);
+  void drop(std::uint32_t first, std::uint64_t minSeq);
+  void copyFrom(std::uint32_t first);
+  void adjustCorral(std::uint64_t minSeq);
+  std::string findFault(std::uint32_t fenixId, std::uint32_t mostSlots, Positions& positions,
+                        std::uint32_t& live, std::uint64_t& newest);
+
+  std::uint32_t numReaders() const override { return queue()->numReaders; }
+  void updateNumReaders() override;
+  void updateSequence(std::uint64_t previous, std::uint64_t sequence) override;
+
+  const Tracer log_;
+  Writer::Counters& counters_;
+  const bool pruneConquer_;
+  KlastShrinker& shrinker_;
+  Positions positions_;  // of each slot's latest notification, unless that is in the corral
+  std::array<Room, 2> rooms_{};
+};
+
+}  // namespace Klast
