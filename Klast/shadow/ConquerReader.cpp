@@ -7,6 +7,7 @@
 #include "Pelto/DebugHandler.h"
 #include "Pelto/Exception.h"
 #include "Pelto/Util.h"
+#include "SharedMem/FenixFile.h"
 
 namespace Klast {
 

@@ -14,7 +14,7 @@ namespace Mem {
 ReaderKickSm::ReaderKickSm(Pelto::Platform::DebugHandler& handler, const RootPath& path)
     : handler_(handler), path_(path), loop_(loopOfThread()), run_(loop_, [this] { run(); }) {}
 
-void ReaderKickSm::doConnect(SharedMem::FenixId fenixId) {
+void ReaderKickSm::doConnect(std::uint32_t fenixId) {
   doCloseWriterConnection();
   socket_ = connectToKickSocket(path_);
   if (!socket_) {

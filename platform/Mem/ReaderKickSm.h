@@ -5,7 +5,6 @@
 
 #include "Mem/kick.h"
 #include "Pelto/EventLoop.h"
-#include "SharedMem/FenixFile.h"
 
 namespace Pelto::Platform {
 class DebugHandler;
@@ -23,7 +22,7 @@ class ReaderKickSm {
 
   /// Connects to the writer of this identity. Without one it stays unconnected. Throws
   /// Pelto::InvalidInitializeException if the writer belongs to another user.
-  void doConnect(SharedMem::FenixId fenixId);
+  void doConnect(std::uint32_t fenixId);
   /// Tells the writer how far the shadow has read.
   void sendSequence(std::uint64_t sequence);
   /// Lets the queue be read soon.

@@ -53,7 +53,7 @@ void WriterKickSm::fail(const char* operation) {
   throw Pelto::InvalidInitializeException(reason);
 }
 
-void WriterKickSm::doEnableListen(SharedMem::FenixId fenixId) {
+void WriterKickSm::doEnableListen(std::uint32_t fenixId) {
   if (localMem_) return;
   if (::listen(socket_.get(), SOMAXCONN) != 0) fail("can't listen at the kick socket of ");
   fenixId_ = fenixId;

@@ -9,7 +9,6 @@
 #include "Mem/WriterLock.h"
 #include "Mem/kick.h"
 #include "Pelto/EventLoop.h"
-#include "SharedMem/FenixFile.h"
 
 namespace Pelto::Platform {
 class DebugHandler;
@@ -29,7 +28,7 @@ class WriterKickSm {
   // In this order. The hooks are called from doEnableListen() on, by the event loop and never
   // during deleteKickSocket(). A local table has no sockets.
   void createKickSocket();
-  void doEnableListen(SharedMem::FenixId fenixId);
+  void doEnableListen(std::uint32_t fenixId);
   void deleteKickSocket() noexcept;
 
   /// After each change that shadows may wait for.
@@ -73,7 +72,7 @@ class WriterKickSm {
   const RootPath path_;
   const bool localMem_;
   Pelto::EventLoop* loop_ = nullptr;
-  SharedMem::FenixId fenixId_ = 0;
+  std::uint32_t fenixId_ = 0;
   std::optional<WriterLock> lock_;
   Descriptor socket_;
   std::list<Reader> all_;

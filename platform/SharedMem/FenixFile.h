@@ -6,8 +6,8 @@
 
 namespace SharedMem {
 
-/// Names one start of a table's writer: its process in the low half, and which one of that process
-/// in the high half. 0 is none.
+/// Names a table's files: the process that made them in the low half, and which ones of that
+/// process in the high half. A writer that takes them over keeps it. 0 is none.
 using FenixId = std::uint32_t;
 
 /// The file by which readers hear of a new writer.

@@ -14,6 +14,7 @@
 #include "Mem/WriterSentry.h"
 #include "Pelto/DebugHandler.h"
 #include "Pelto/Exception.h"
+#include "SharedMem/FenixFile.h"
 #include "tables.h"
 
 namespace Test {
@@ -50,7 +51,7 @@ struct Writer : Mem::WriterKickSm {
 /// Reads at most ten changes at a time.
 struct Reader : Mem::ReaderKickSm {
   Reader(Pelto::Platform::DebugHandler& handler, const Klast::RootPath& path,
-         const Writer& itsWriter, SharedMem::FenixId id = 7)
+         const Writer& itsWriter, std::uint32_t id = 7)
       : ReaderKickSm(handler, path), writer(itsWriter) {
     doConnect(id);
     if (connected) sendSequence(0);
