@@ -21,6 +21,7 @@ namespace Test {
 namespace {
 
 using Klast::IterHint;
+using Pelto::Util::text;
 
 /// So large that a table begins with four slots.
 struct LargeRecord : Record {
@@ -142,7 +143,7 @@ class StoreOrder : public testing::TestWithParam<Scenario> {
 std::vector<StoreOrder::Look> StoreOrder::looks() {
   std::vector<Look> looks{{"iteration", [this](Values& seen) { seen = all(reader); }}};
   for (std::uint32_t key = 0; key < Values().size(); ++key)
-    looks.push_back({"lookup of " + std::to_string(key), [this, key](Values& seen) {
+    looks.push_back({text("lookup of ", key), [this, key](Values& seen) {
                        bool found;
                        const LargeRecord& record = reader.lookup({key}, found);
                        seen[key] = 0;
@@ -153,12 +154,12 @@ std::vector<StoreOrder::Look> StoreOrder::looks() {
   memory.timeIs(0);
   for (bool isThere = reader.first(record, hint); isThere;
        isThere = reader.next(record.key, record, hint))
-    looks.push_back({"iteration from behind " + std::to_string(record.key.number),
-                     [this, record, hint](Values& seen) {
-                       for (std::uint32_t key = 0; key < seen.size(); ++key)
-                         if (Ops::isBehind({key}, record.key)) seen[key] = 0;
-                       goOnBehind(record, hint, reader, seen);
-                     }});
+    looks.push_back(
+        {text("iteration from behind ", record.key.number), [this, record, hint](Values& seen) {
+           for (std::uint32_t key = 0; key < seen.size(); ++key)
+             if (Ops::isBehind({key}, record.key)) seen[key] = 0;
+           goOnBehind(record, hint, reader, seen);
+         }});
   return looks;
 }
 
