@@ -16,7 +16,9 @@ namespace Kiv {
 ///     OfferedRoots offered(loop, "/run/vxlan");
 ///     offered.rootIs("vtiConfig", vtiConfigDir);
 ///     while (true) loop.dispatch(Pelto::EventLoop::forever);
-/// The path is removed in the end, and replaced if it is that of a process which was killed.
+/// The path is removed in the end, and replaced if it is that of a process which was killed. With
+/// twenty peers or more, changes that soon follow another one go out together, some milliseconds
+/// later.
 ///
 /// A process can offer on what it has mounted itself: from `inStep` on, else those behind it get in
 /// step with a part of the tree. What it may only read, they can't change either.

@@ -3,7 +3,9 @@
 #include <sys/wait.h>
 
 #include <algorithm>
+#include <deque>
 #include <optional>
+#include <tuple>
 #include <vector>
 
 #include "randomHost.h"
@@ -70,7 +72,7 @@ enum Question : char { none, forTree, forTreeWithoutReferences };
     const ssize_t heard = ::recv(questions, &next, 1, MSG_DONTWAIT);
     if (heard == 0) ::_exit(0);  // the test has ended
     if (heard < 0) continue;
-    if (question != none) settle(loop);  // all others are calm too
+    if (question != none && next != none) settle(loop);  // all others are calm too
     if (std::exchange(question, next) != next) change(1);
     if (question == none) continue;
     if (changes && question == forTreeWithoutReferences) changes->dropLost();
@@ -129,8 +131,20 @@ class Process {
   int socket_ = -1;
 };
 
-/// The parameter says which attributes the owner changes. The others are the writer's.
-struct KilledProcesses : testing::TestWithParam<RandomHost::Which> {
+/// The parameters say which attributes the owner changes, the others being the writer's, and how
+/// many processes more follow it.
+struct KilledProcesses : testing::TestWithParam<std::tuple<RandomHost::Which, unsigned>> {
+  KilledProcesses() {
+    const auto [owners, more] = GetParam();
+    const auto writers = owners == RandomHost::some ? RandomHost::others : RandomHost::some;
+    processes.emplace_back(Role{.name = "owner", .at = &path, .changes = owners});
+    processes.emplace_back(Role{.name = "writer", .from = &path, .changes = writers});
+    processes.emplace_back(Role{.name = "middle", .from = &path, .at = &middlesPath});
+    processes.emplace_back(Role{.name = "far end", .from = &middlesPath});
+    for (unsigned i = 0; i <= more; ++i)
+      processes.emplace_back(Role{.name = "follower", .from = &path});
+  }
+
   /// Expects that the processes from `first` on end with the same tree, in which the writer has
   /// heard the question.
   void expectToEndEqual(std::size_t first, Question question) {
@@ -150,15 +164,7 @@ struct KilledProcesses : testing::TestWithParam<RandomHost::Which> {
   }
 
   const Path path, middlesPath;
-  const RandomHost::Which others =
-      GetParam() == RandomHost::some ? RandomHost::others : RandomHost::some;
-  Process processes[5] = {
-      Process({.name = "owner", .at = &path, .changes = GetParam()}),
-      Process({.name = "writer", .from = &path, .changes = others}),
-      Process({.name = "follower", .from = &path}),
-      Process({.name = "middle", .from = &path, .at = &middlesPath}),
-      Process({.name = "far end", .from = &middlesPath}),
-  };
+  std::deque<Process> processes;
 };
 
 TEST_P(KilledProcesses, comeBackToTheSameTree) {
@@ -169,7 +175,7 @@ TEST_P(KilledProcesses, comeBackToTheSameTree) {
   const auto end = steady_clock::now() + seconds(1);
   while (!HasFailure() && steady_clock::now() < end) {
     for (unsigned steps = random() % 10; steps > 0; --steps) {
-      Process& any = processes[random() % std::size(processes)];
+      Process& any = processes[random() % 5];  // all others are like the last of these
       any.isRunning() ? any.kill() : any.start(random());
       pause();
     }
@@ -183,7 +189,8 @@ TEST_P(KilledProcesses, comeBackToTheSameTree) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Owners, KilledProcesses,
-                         testing::Values(RandomHost::some, RandomHost::others));
+                         testing::Combine(testing::Values(RandomHost::some, RandomHost::others),
+                                          testing::Values(0, 30)));
 
 }  // namespace
 }  // namespace Test

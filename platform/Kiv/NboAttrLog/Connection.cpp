@@ -4,7 +4,9 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
+#include <atomic>
 #include <cerrno>
 #include <cstring>
 #include <new>
@@ -19,6 +21,13 @@ namespace Kiv::NboAttrLog {
 // The socket of a busy peer holds more than this, and a quiet one's never fills most of it.
 constexpr std::uint32_t inputSize = 1 << 17;
 
+// To send wakes the peer, and with a hundred peers that is most of what a change costs. So each one
+// rests after it, a millisecond for every twenty peers that were woken since its last turn, and
+// then gets together what has changed. A lone change waits for nothing, and fewer than twenty peers
+// never rest; nor does one that is getting a tree or has just sent something.
+constexpr unsigned wakingsPerMillisecond = 20;
+static std::atomic<unsigned> connections = 0, wakings = 0;
+
 Connection::Connection(Pelto::EventLoop& loop, int socket, std::size_t bufferSize, User& user)
     : socket_(socket),
       bufferSize_(bufferSize),
@@ -26,11 +35,19 @@ Connection::Connection(Pelto::EventLoop& loop, int socket, std::size_t bufferSiz
       out_(Ptr<Out>::adopt(new Out)),
       in_(Ptr<In>::adopt(new In(inputSize))),
       send_(loop, [this] { send(); }),
+      restEnd_(loop,
+               [this] {
+                 isResting_ = false;
+                 send();
+               }),
       watch_(loop, socket, [this](Pelto::Watch::Ready ready) { onReady(ready); }) {
   wantedIs();
+  ++connections;
 }
 
 Connection::~Connection() {
+  --connections;
+  if (isResting_) sendBytes();
   watch_.wantedIs({});
   ::close(socket_);
 }
@@ -52,8 +69,19 @@ bool Connection::hasMadeRoom() {
 }
 
 void Connection::send() {
+  const bool isWaking = !isSent();
   sendBytes();
   if (hasRoomForPass()) user_.onRoom();
+  if (isWaking && isSent()) rest();
+}
+
+// Few peers stay few, however often they were woken meanwhile.
+void Connection::rest() {
+  const unsigned before = std::exchange(latestWaking_, ++wakings);
+  const unsigned woken = std::min<unsigned>(latestWaking_ - before, connections);
+  if (woken < wakingsPerMillisecond) return;
+  isResting_ = true;
+  restEnd_.start(std::chrono::milliseconds(woken / wakingsPerMillisecond));
 }
 
 void Connection::sendBytes() {
@@ -116,6 +144,7 @@ bool Connection::receive() {
   if (arrived == 0 || (arrived < 0 && errno == ECONNRESET)) return end("");
   if (arrived < 0) return end(std::strerror(errno));
   in_->arrivedIs(static_cast<std::uint32_t>(arrived));
+  if (isResting_) restEnd_.start(std::chrono::milliseconds(0));
   return readRecords();
 }
 

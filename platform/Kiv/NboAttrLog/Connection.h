@@ -32,7 +32,7 @@ class Connection {
 
   /// A record that is written to it goes out soon, with all that are written meanwhile.
   const Ptr<Out>& out() noexcept {
-    send_.schedule();
+    if (!isResting_) send_.schedule();
     return out_;
   }
   /// Whether a change may be written at once. It is a threshold and not a limit: what is written
@@ -59,6 +59,7 @@ class Connection {
   bool hasMadeRoom();
   void send();
   void sendBytes();
+  void rest();
   void onReady(Pelto::Watch::Ready ready);
   bool receive();
   bool readRecords();
@@ -74,7 +75,10 @@ class Connection {
   bool isReading_ = false;
   bool isPaused_ = false;
   bool isSocketFull_ = false;
+  bool isResting_ = false;
+  unsigned latestWaking_ = 0;  // this peer's, in the count of all
   Pelto::Callback send_;
+  Pelto::Timer restEnd_;
   Pelto::Watch watch_;
 };
 
