@@ -8,8 +8,8 @@
 
 #include "Kiv/Exception.h"
 #include "Kiv/NboAttrLog/Demuxer.h"
-#include "Kiv/NboAttrLog/socket.h"
 #include "Kiv/text.h"
+#include "Pelto/socket.h"
 
 namespace Kiv {
 
@@ -137,7 +137,7 @@ MountedRoots::MountedRoots(Pelto::EventLoop& loop, int socket, std::size_t buffe
 MountedRoots::~MountedRoots() = default;
 
 void MountedRoots::connect() {
-  if (const int socket = NboAttrLog::connectTo(path_); socket >= 0) {
+  if (const int socket = Pelto::connectTo(path_); socket >= 0) {
     owner_ = std::make_unique<Owner>(*this, socket);
   } else {
     NboAttrLog::Demuxer::report(1, path_, "can't connect", std::strerror(errno));

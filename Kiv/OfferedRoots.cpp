@@ -5,8 +5,8 @@
 
 #include "Kiv/Exception.h"
 #include "Kiv/NboAttrLog/Demuxer.h"
-#include "Kiv/NboAttrLog/socket.h"
 #include "Kiv/text.h"
+#include "Pelto/socket.h"
 
 namespace Kiv {
 
@@ -148,7 +148,7 @@ class OfferedRoots::Listener {
   }
 
  private:
-  const NboAttrLog::Listening listening_;
+  const Pelto::Listening listening_;
   Pelto::Watch watch_;
   Pelto::Timer retry_;
 };

@@ -5,7 +5,7 @@
 #include <cerrno>
 #include <string>
 
-#include "Kiv/NboAttrLog/socket.h"
+#include "Pelto/socket.h"
 
 namespace Mem {
 
@@ -41,14 +41,13 @@ void removeKickSocket(const RootPath& path) { path.removeFile(fileOf(path)); }
 Descriptor kickSocketAt(const RootPath& path) {
   removeKickSocket(path);
   return newSocket(path, [](const Kiv::String& address) {
-    return Kiv::NboAttrLog::bindTo(address, SOCK_SEQPACKET, 0600);
+    return Pelto::bindTo(address, SOCK_SEQPACKET, 0600);
   });
 }
 
 Descriptor connectToKickSocket(const RootPath& path) {
-  return newSocket(path, [](const Kiv::String& address) {
-    return Kiv::NboAttrLog::connectTo(address, SOCK_SEQPACKET);
-  });
+  return newSocket(
+      path, [](const Kiv::String& address) { return Pelto::connectTo(address, SOCK_SEQPACKET); });
 }
 
 }  // namespace Mem

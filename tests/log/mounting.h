@@ -12,11 +12,11 @@
 #include <utility>
 
 #include "Kiv/MountedRoots.h"
-#include "Kiv/NboAttrLog/socket.h"
 #include "Kiv/OfferedRoots.h"
 #include "Kiv/Trace.h"
 #include "Kiv/allocate.h"
 #include "Kiv/reflection/dump.h"
+#include "Pelto/socket.h"
 #include "tests/settle.h"
 #include "types/Pattern.h"
 
@@ -179,7 +179,7 @@ class Relay {
   OfferedRoots& offered_;
   const std::size_t bytesPerTurn_;
   const Path path_;
-  const Kiv::NboAttrLog::Listening listening_;
+  const Pelto::Listening listening_;
   Pelto::Watch watch_;
   std::size_t carried_ = 0;
   bool isStopped_ = false;

@@ -292,7 +292,7 @@ TEST(OffersOfAnotherVersion, areAskedForEverMoreRarely) {
   const Reports reports;
   const Path path;
   Pelto::EventLoop loop;
-  const Kiv::NboAttrLog::Listening listening(path);
+  const Pelto::Listening listening(path);
   const Ptr<Out> out = Ptr<Out>::adopt(new Out);
   write(out, 0, 1, [](auto& to) { to << 2u; });
   const std::string hello = unsent(out);
@@ -369,7 +369,7 @@ TEST(OffersAtOnePath, areThoseOfOneProcess) {
     if (process != 0) return process;
     char isListening = 1;
     try {
-      const Kiv::NboAttrLog::Listening listening(path);
+      const Pelto::Listening listening(path);
       (void)!::write(answers, &isListening, 1);
       ::pause();
     } catch (const std::system_error&) {

@@ -214,7 +214,7 @@ TEST_F(Roots, areOfferedAtAPathThatIsFree) {
   EXPECT_THROW(OfferedRoots(loop, other), std::system_error);
   EXPECT_EQ(::unlink(other.characters()), 0);
   if (::fork() == 0) {
-    const Kiv::NboAttrLog::Listening listening(other);
+    const Pelto::Listening listening(other);
     ::_exit(0);
   }
   ::wait(nullptr);

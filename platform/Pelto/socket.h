@@ -6,14 +6,14 @@
 #include "Kiv/String.h"
 
 // Local sockets by their path. A path that is no valid one raises a system error.
-namespace Kiv::NboAttrLog {
+namespace Pelto {
 
 /// A socket that listens at a path, as long as this exists. It replaces what a process left behind
 /// that has ended; another one that listens there is a system error. Of several processes that try
 /// it at once, one succeeds.
 class Listening {
  public:
-  explicit Listening(const String& path);
+  explicit Listening(const Kiv::String& path);
   Listening(const Listening&) = delete;
   ~Listening();
 
@@ -22,15 +22,15 @@ class Listening {
   int accept() const noexcept;
 
  private:
-  const String path_;
+  const Kiv::String path_;
   int socket_;
   ino_t file_ = 0;
 };
 
 /// A connected socket, or -1 with an error number.
-int connectTo(const String& path, int type = SOCK_STREAM);
+int connectTo(const Kiv::String& path, int type = SOCK_STREAM);
 /// One that doesn't listen yet, or -1 with an error number, also if there is a file at the path.
 /// The new file has this mode, less what the process's umask takes away.
-int bindTo(const String& path, int type, mode_t mode);
+int bindTo(const Kiv::String& path, int type, mode_t mode);
 
-}  // namespace Kiv::NboAttrLog
+}  // namespace Pelto

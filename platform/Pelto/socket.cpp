@@ -1,4 +1,4 @@
-#include "Kiv/NboAttrLog/socket.h"
+#include "Pelto/socket.h"
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -12,7 +12,9 @@
 #include <string>
 #include <system_error>
 
-namespace Kiv::NboAttrLog {
+namespace Pelto {
+
+using Kiv::String;
 
 namespace {
 
@@ -117,4 +119,4 @@ int bindTo(const String& path, int type, mode_t mode) {
   });
 }
 
-}  // namespace Kiv::NboAttrLog
+}  // namespace Pelto
