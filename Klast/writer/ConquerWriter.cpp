@@ -206,15 +206,16 @@ void ConquerWriter::compact(std::uint64_t minSeq) {
 template <class Use>
 void ConquerWriter::forEach(std::uint32_t first, std::uint32_t end, Use use) const {
   const Header& from = *current();
+  const std::size_t slots = positions_.size();
   std::uint64_t previous = first ? from[first - 1].sequence() : 0;
   for (std::uint32_t pos = first; pos < end; ++pos) {
     const std::uint64_t sequence = from[pos].sequence();
     const std::uint32_t slot = from[pos].slot();
-    if (sequence <= previous)
+    if (sequence <= previous) [[unlikely]]
       corrupt("compact() prevNot:", previous, " not in ascending order n.sequence:", sequence,
               " at position:", pos);
-    if (slot >= positions_.size() && slot != Notification::tombstone)
-      corrupt("notify() conquer index out-of-range, slot:", slot, " max:", positions_.size());
+    if (slot + 1 > slots) [[unlikely]]  // a tombstone's is 0
+      corrupt("notify() conquer index out-of-range, slot:", slot, " max:", slots);
     use(pos, sequence, slot);
     previous = sequence;
   }

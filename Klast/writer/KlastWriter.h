@@ -192,6 +192,7 @@ void KlastWriter<K, V>::detach() {
 // Another writer's files are left alone.
 template <class K, class V>
 void KlastWriter<K, V>::cleanup() {
+  if (hasStagedNew()) failUnpaired("cleanup");  // as detach(), which follows most often
   if (localMem_) return;
   std::optional<Mem::WriterLock> lock;
   if (!queue_.holdsLock()) lock.emplace(path_);
@@ -236,7 +237,8 @@ V* KlastWriter<K, V>::write(const V& value, bool overwrite) {
   const K& key = Ops<K, V>::keyOf(value);
   const Place place = map_.find(key, this->ops_.hash(key));
   log_(9, "write", place.isFound() ? "existing " : "new ", key, " slot:", place.slot);
-  if (place.isFound() && !overwrite) return &slots_.template at<V>(place.slot).value;
+  if (!overwrite && place.isFound()) [[unlikely]]
+    return &slots_.template at<V>(place.slot).value;
   return store(place, value);
 }
 
@@ -266,7 +268,7 @@ void KlastWriter<K, V>::link(const Place& place, std::uint32_t index) {
 }
 
 template <class K, class V>
-void KlastWriter<K, V>::rewrite(SlotType& slot, const V& value) {
+[[gnu::always_inline]] inline void KlastWriter<K, V>::rewrite(SlotType& slot, const V& value) {
   SlotType& image = slots_.template lookaside<V>();
   image.rhashIs(slot.rhash());
   image.valueIs(value);

@@ -145,6 +145,8 @@ TEST_F(MeterTest, IsLeftInTheMiddleOfAChangeOnlyWithItsParent) {
   table_.directWrite(Code(2))->countIs(20);
   EXPECT_THAT(textOf([&] { table_.controlDetach(); }),
               StartsWith("KlastWriter::detach() unbalanced directSlot:1 containing value:"));
+  EXPECT_THAT(textOf([&] { table_.cleanupAndDetach(); }),
+              StartsWith("KlastWriter::cleanup() unbalanced directSlot:1 containing value:"));
   EXPECT_TRUE(table_.initialized());
   meter_->sampleCommit(nullptr);
   EXPECT_THAT(counts(), ElementsAre(10, 20));
