@@ -1,7 +1,6 @@
 #include "Mem/RootPath.h"
 
 #include <fcntl.h>
-#include <sys/file.h>
 #include <sys/stat.h>
 
 #include <cerrno>
@@ -9,6 +8,8 @@
 #include <cstdio>
 #include <ostream>
 #include <utility>
+
+#include "Pelto/Util.h"
 
 namespace Mem {
 
@@ -71,13 +72,6 @@ static bool isAt(const Descriptor& in, const std::string& name, const Descriptor
          there.st_ino == own.st_ino;
 }
 
-/// Lets writers of root take turns: one could move away what another one has just made. Who has the
-/// lock for long isn't one, and is passed over.
-static void lock(const Descriptor& folder) {
-  for (int tries = 0; tries < 100 && ::flock(folder.get(), LOCK_EX | LOCK_NB) != 0; ++tries)
-    ::usleep(1000);
-}
-
 /// Puts a new folder in the place of whatever is there, which gets a name that no table can have.
 /// In one step: else somebody could take the place again before the folder is made.
 static void replace(const Descriptor& in, const std::string& name, mode_t mode) {
@@ -94,9 +88,10 @@ static void replace(const Descriptor& in, const std::string& name, mode_t mode) 
 
 // The process's umask may hide a new folder from the readers of other users: chmod ignores it. And
 // another writer's clean-up may remove it before it is opened, or somebody else take the name.
+// Writers of root take turns: one could move away what another one has just made.
 static Descriptor makeFolder(const Descriptor& in, const std::string& name, mode_t mode) {
   const bool isRoot = ::geteuid() == 0;
-  if (isRoot) lock(in);
+  if (isRoot) Pelto::lockFolder(in.get(), std::chrono::milliseconds(100));
   int reason = 0;
   for (int tries = 0; tries < 10; ++tries) {
     const bool isNew = ::mkdirat(in.get(), name.c_str(), mode) == 0;

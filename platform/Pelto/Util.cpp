@@ -1,5 +1,10 @@
 #include "Pelto/Util.h"
 
+#include <sys/file.h>
+
+#include <cerrno>
+#include <thread>
+
 namespace Pelto {
 
 std::string dumpHex(const void* data, std::uint32_t length) {
@@ -12,6 +17,13 @@ std::string dumpHex(const void* data, std::uint32_t length) {
     text += digits[bytes[i] & 15];
   }
   return text;
+}
+
+void lockFolder(int folder, std::chrono::milliseconds longest) {
+  for (int tries = 0; tries < 100 && ::flock(folder, LOCK_EX | LOCK_NB) != 0; ++tries) {
+    if (errno != EWOULDBLOCK) return;
+    std::this_thread::sleep_for(longest / 100);
+  }
 }
 
 }  // namespace Pelto

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <sstream>
 #include <string>
@@ -27,5 +28,9 @@ std::string text(const Parts&... parts) {
 
 /// The bytes in the order of memory, with a space after each fourth: "01020304 05".
 std::string dumpHex(const void* data, std::uint32_t length);
+
+/// Lets processes of this library take turns in an open folder, until each closes it. Who holds the
+/// lock for longer than `longest` isn't one, and is passed over.
+void lockFolder(int folder, std::chrono::milliseconds longest);
 
 }  // namespace Pelto

@@ -1,7 +1,6 @@
 #include "Pelto/socket.h"
 
 #include <fcntl.h>
-#include <sys/file.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
@@ -11,6 +10,8 @@
 #include <cstring>
 #include <string>
 #include <system_error>
+
+#include "Pelto/Util.h"
 
 namespace Pelto {
 
@@ -61,17 +62,13 @@ bool isLeftBehind(const String& path) {
 }
 
 /// While it exists, no other process of this library begins or ends to listen in the path's folder.
-/// Who holds the folder's lock for long isn't one, and is passed over.
 class FolderLock {
  public:
   explicit FolderLock(const String& path) {
     const std::size_t slash = path.view().rfind('/');
     const std::string folder(slash == path.view().npos ? "." : path.view().substr(0, slash + 1));
     folder_ = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    for (int tries = 0; tries < 100 && ::flock(folder_, LOCK_EX | LOCK_NB) != 0; ++tries) {
-      if (errno != EWOULDBLOCK) return;
-      ::usleep(10'000);
-    }
+    lockFolder(folder_, std::chrono::seconds(1));
   }
   FolderLock(const FolderLock&) = delete;
   ~FolderLock() {
