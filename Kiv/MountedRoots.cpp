@@ -42,7 +42,7 @@ class MountedRoots::Owner final : public NboAttrLog::Demuxer {
     if (header.entity == createdEntity && header.attribute == NboAttrLog::creation)
       createOrRefuse(number, root, in);
     else if (header.attribute == inStep)
-      stateIs(root, root.state == State::arriving ? State::inStep : root.state);
+      hasArrived(number, root);
     else if (header.attribute == absent)
       leave(root, in.nextString());
     else
@@ -53,6 +53,15 @@ class MountedRoots::Owner final : public NboAttrLog::Demuxer {
     if (number >= mounted_.roots_.size())
       throwRangeException(format("no tree was asked for as number %s", valueToStrep(number)));
     return *std::next(mounted_.roots_.begin(), number);
+  }
+
+  // What both ends have made comes a little later: the owner tells of that, too.
+  void hasArrived(std::uint32_t number, Mounted& root) {
+    if (root.state != State::arriving) return;
+    if (!hasMet() || std::exchange(root.isToldAgain, true)) return stateIs(root, State::inStep);
+    OutRecord record(*out(), noEntity, inStep);
+    out() << number;
+    record.end();
   }
 
   void createOrRefuse(std::uint32_t number, Mounted& root, NboAttrLog::In& in);
@@ -106,7 +115,7 @@ void MountedRoots::Owner::create(Mounted& root, NboAttrLog::In& in) {
   const std::uint32_t start = in.position();
   in.read(arguments.data(), in.readableBytes());
   const bool isSame = root.entity && root.entity->fwkType() == &type && root.arguments == arguments;
-  requireFree(id, isSame ? root.entity.get() : nullptr);
+  requireFree(id);
   if (!isSame) {
     in.positionIs(start);
     const ValidPtr<Entity> entity = type.newEntityForAttrLog(&in, 0, 0);
@@ -116,6 +125,7 @@ void MountedRoots::Owner::create(Mounted& root, NboAttrLog::In& in) {
   }
   entityIdIs(*root.entity, id, {root.access == Access::writable, true});
   root.readOnlyMark = nullptr;
+  root.isToldAgain = false;
   mounted_.pause_ = shortestPause;
   stateIs(root, State::arriving);
 }

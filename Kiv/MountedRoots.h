@@ -25,13 +25,14 @@ namespace Kiv {
 /// the owner still has them. Level 1 of the trace "AttributeLog" tells why it can't connect.
 ///
 /// `inStep` means that all that was there when the tree began to arrive has come, with its value
-/// then or a later one, or has gone. Changes that are made meanwhile don't hold it up.
+/// then or a later one, or has gone. Of what is made meanwhile, only new children may hold it up.
 ///
 /// A change of a tree that is mounted read-only raises an exception, after it was stored: until the
 /// owner changes the same, this copy is wrong. In a writable one each attribute is for one side to
 /// change: changes that cross are not reconciled, and those that are made while the tree is
 /// `absent` give way to the owner's state. An owner that has started anew has nothing of them: make
-/// them at each `inStep`.
+/// them at each `inStep`. A child may be made by all at the same time: it is one, with what each of
+/// them sets in it.
 ///
 /// The trees and this belong to the thread that drives the loop. It must not end in one of its own
 /// calls.
@@ -78,6 +79,7 @@ class MountedRoots {
     const KivType* type;
     std::function<void(const Root&)> onState;
     State told = State::absent;
+    bool isToldAgain = false;        // when it is in step
     std::string arguments;           // from which the owner's entity was created
     Ptr<PtrInterface> readOnlyMark;  // while the tree is absent
   };

@@ -43,22 +43,27 @@ class OfferedRoots::Peer final : public NboAttrLog::Demuxer {
     Access access;
     bool isAnswered = false;  // since the tree is offered
     EntityId tree = 0;        // the identifier of its topmost entity, once the peer gets it
+    std::weak_ptr<void> listing = {};  // see untilInStep()
   };
 
   void onControl(const NboAttrLog::MsgHeader& header, NboAttrLog::In& in) override {
     if (header.attribute == hello) return requireVersion(in);
-    if (header.entity != noEntity || (header.attribute != mount && header.attribute != absent))
+    const bool isRequest = header.attribute >= mount && header.attribute <= absent;
+    if (header.entity != noEntity || !isRequest)
       throwRangeException("expected a request to mount a tree");
     const std::uint32_t number = in.nextU32();
+    if (header.attribute == inStep) return tellAgain(number);
     const String text = in.nextString();
     if (header.attribute == absent) return refuse(number, text);
     request({number, text, in.nextbool() ? Access::writable : Access::readOnly});
   }
 
   void request(const Request& request);
+  void tellAgain(std::uint32_t number);
   void refuse(std::uint32_t number, const String& reason);
   void answer(Request& request, const Offered& offered);
   void create(Request& request, Entity& root);
+  std::shared_ptr<void> untilInStep(EntityId tree) override;
   void end(Request& request) { adapterOf(std::exchange(request.tree, 0))->end(true); }
   void onLost() override {
     OfferedRoots& offered = offered_;
@@ -83,6 +88,12 @@ void OfferedRoots::Peer::request(const Request& request) {
   report(1, connection().peerName(),
          ("waits for the tree " + valueToStrep(request.name)).characters(),
          ("offered are" + names).characters());
+}
+
+/// The peer has made what this end had, too, and asks when it has that.
+void OfferedRoots::Peer::tellAgain(std::uint32_t number) {
+  const auto request = std::ranges::find(requests_, number, &Request::number);
+  if (request != requests_.end() && request->tree) untilInStep(request->tree);
 }
 
 /// The peer doesn't take a tree.
@@ -113,22 +124,24 @@ void OfferedRoots::Peer::create(Request& request, Entity& root) {
   out() << request.number << adapter.id();
   for (const KivType* level = &type; level->base; level = level->base) out() << level->name;
   out() << String();
-  for (const KivArgument* argument = type.constructorArguments; argument && argument->name;
-       ++argument) {
-    const AttributeAccess* access = NboAttrLog::accessOf(type, argument->name);
-    if (access)
-      access->value->write(out(), access->get(&root, nullptr));
-    else
-      out() << root.name();
-  }
+  NboAttrLog::writeArguments(out(), root);
   record.end();
+  adapter.streamWhole(untilInStep(request.tree));
+}
+
+std::shared_ptr<void> OfferedRoots::Peer::untilInStep(EntityId tree) {
+  Request& request = *std::ranges::find(requests_, tree, &Request::tree);
+  std::shared_ptr<void> listing = request.listing.lock();
+  if (listing) return listing;
   Demuxer* const demuxer = this;
-  adapter.streamWhole({demuxer, [number = request.number, tree = request.tree](Demuxer* each) {
-                         if (!each->adapterOf(tree)) return;  // withdrawn
-                         OutRecord done(*each->out(), noEntity, inStep);
-                         each->out() << number;
-                         done.end();
-                       }});
+  listing = {demuxer, [number = request.number, tree](Demuxer* each) {
+               if (!each->adapterOf(tree)) return;  // withdrawn
+               OutRecord done(*each->out(), noEntity, inStep);
+               each->out() << number;
+               done.end();
+             }};
+  request.listing = listing;
+  return listing;
 }
 
 /// The path at which processes connect.

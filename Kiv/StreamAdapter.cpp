@@ -54,7 +54,13 @@ void StreamAdapter::end(bool withChildren) {
 
 // The top of a tree stays one when its parent lets it go.
 void StreamAdapter::onZeroReferences() {
-  if (rights_.tree != id_ || entity_->references() == 1) end(true);
+  if (rights_.tree == id_) {
+    if (entity_->references() == 1) end(true);
+    return;
+  }
+  if (StreamAdapter* holder = demuxer_.anyAdapterOf(entity_->parent().get(), rights_.tree))
+    holder->flowIn().childHasGone(*entity_, id_);
+  end(true);
 }
 
 NboAttrLog::FlowIn& StreamAdapter::newFlowIn() {
@@ -65,6 +71,11 @@ NboAttrLog::FlowIn& StreamAdapter::newFlowIn() {
 void StreamAdapter::streamWhole(std::shared_ptr<void> untilSent) {
   flowOut_ = std::make_unique<FlowOut>(*this, std::move(untilSent));
   demuxer_.schedule(*this);
+}
+
+void StreamAdapter::streamAfterAsking() {
+  streamWhole(demuxer_.untilInStep(rights_.tree));
+  flowOut_->askFirst();
 }
 
 bool StreamAdapter::list() {
@@ -103,9 +114,7 @@ void StreamAdapter::onRawAttribute(AttributeId id, const void* key) {
 // A reference may be marked because its entity has come, not because it was changed here.
 void StreamAdapter::peerHasSetReference(std::size_t place, const void* key) {
   demuxer_.references().forget(*this, place, key);
-  if (!flowOut_) return;
-  flowOut_->unmark(place, rowAt(place).keptKey(key));
-  flowOutIsSent();
+  unmark(place, rowAt(place).keptKey(key));
 }
 
 String StreamAdapter::entityName() const {
@@ -129,8 +138,12 @@ void StreamAdapter::refuseChange(const Row& row) const {
 void StreamAdapter::send(std::size_t place, const void* key) {
   const Row& row = rowAt(place);
   if (row.isReference) demuxer_.references().forget(*this, place, key);
-  if (!demuxer_.canSendChange() || FlowOut::isInPieces(*this, row, key))
-    return mark(place, row.keptKey(key));
+  if (!demuxer_.canSendChange() || FlowOut::isInPieces(*this, row, key)) {
+    std::string kept = row.keptKey(key);
+    const bool hasGone = row.isChild && !get(row, key);
+    const bool isKnown = !hasGone || (flowIn_ && flowIn_->children().isUntold(place, kept));
+    return isKnown ? mark(place, std::move(kept)) : unmark(place, kept);
+  }
   if (flowOut_ && flowOut_->isAsked(place)) return;
   write(place, key);
 }
@@ -139,6 +152,12 @@ void StreamAdapter::mark(std::size_t place, std::string key) {
   if (!flowOut_) flowOut_ = std::make_unique<FlowOut>(*this);
   flowOut_->mark(place, std::move(key));
   demuxer_.out();  // sooner or later there is room
+}
+
+void StreamAdapter::unmark(std::size_t place, const std::string& key) {
+  if (!flowOut_) return;
+  flowOut_->unmark(place, key);
+  flowOutIsSent();
 }
 
 /// `writeValue` writes what follows the key, unless the entry is gone.
@@ -152,16 +171,27 @@ void StreamAdapter::writeEntry(const Row& row, const void* key, bool isDeleted,
   record.end();
 }
 
-void StreamAdapter::write(std::size_t place, const void* key,
-                          const std::shared_ptr<void>& untilSent) {
+void StreamAdapter::write(std::size_t place, const void* key) {
   const Row& row = rowAt(place);
-  if (flowOut_ && !row.isCollection) flowOut_->isListed(place);
+  const bool isListed = flowOut_ && !row.isCollection && flowOut_->unlist(place);
   const void* value = get(row, key);
-  if (row.isChild && value)
-    return writeChild(row, key, *static_cast<Entity*>(const_cast<void*>(value)), untilSent);
+  if (row.isChild) {
+    const auto gone = flowIn_ ? flowIn_->children().tell(place, key) : std::nullopt;
+    if (gone || (isListed && !value)) writeGone(place, key, gone.value_or(0));
+    if (value) writeChild(row, key, *static_cast<Entity*>(const_cast<void*>(value)));
+    return;
+  }
   if (row.isReference) return writeReference(place, key, static_cast<const Entity*>(value));
-  writeEntry(row, key, !value && (row.isCollection || row.isChild),
+  writeEntry(row, key, !value && row.isCollection,
              [&](NboAttrLog::OutHandle out) { row.access->value->write(out, value); });
+}
+
+void StreamAdapter::writeGone(std::size_t place, const void* key, EntityId id) {
+  const Ptr<NboAttrLog::Out>& out = demuxer_.out();
+  OutRecord record(*out, id_, -rowAt(place).id());
+  if (key) rowAt(place).access->key->write(out, key);
+  out << id;
+  record.end();
 }
 
 void StreamAdapter::writeReference(std::size_t place, const void* key, const Entity* entity) {
@@ -181,24 +211,22 @@ void StreamAdapter::writeAwaited(std::size_t place) {
   });
 }
 
-// One that the peer may yet announce itself is left to it: else each end would give it an
-// identifier.
 StreamAdapter* StreamAdapter::announce(const Entity& child) {
   const std::size_t place = layout_.rowOf(child.parentAttrId());
   if (place == NboAttrLog::Layout::none || !rowAt(place).isChild) return nullptr;
-  if (flowIn_ && flowIn_->awaitsList(place)) return nullptr;
   const Row& row = rowAt(place);
   const void* key = row.isCollection ? row.access->collection->keyOf(&child) : nullptr;
   if (get(row, key) != &child) return nullptr;
-  write(place, key, flowOut_ ? flowOut_->untilSent() : nullptr);
+  write(place, key);
   return demuxer_.adapterOf(&child, rights_.tree);
 }
 
-// The record names the child; all else follows under the identifier that it brings.
-void StreamAdapter::writeChild(const Row& row, const void* key, Entity& child,
-                               const std::shared_ptr<void>& untilSent) {
-  StreamAdapter* adapter = demuxer_.adapterOf(&child, rights_.tree);
+// The record names the child; all else follows under the identifier that it brings. One from before
+// a lost connection is left to the owner.
+void StreamAdapter::writeChild(const Row& row, const void* key, Entity& child) {
+  StreamAdapter* adapter = demuxer_.anyAdapterOf(&child, rights_.tree);
   const bool isNew = !adapter;
+  if (adapter && !adapter->id()) return;
   if (isNew) adapter = &demuxer_.newAdapter(child, rights_);
   const Ptr<NboAttrLog::Out>& out = demuxer_.out();
   OutRecord record(*out, id_, row.id());
@@ -209,7 +237,37 @@ void StreamAdapter::writeChild(const Row& row, const void* key, Entity& child,
   if (row.access->writeFurther) row.access->writeFurther(out, &child);
   out << adapter->id();
   record.end();
-  if (isNew) adapter->streamWhole(untilSent);
+  if (!isNew) return;
+  if (demuxer_.isOwner())
+    adapter->streamWhole(flowOut_ ? flowOut_->untilSent() : nullptr);
+  else
+    adapter->sendContent();
+}
+
+// The owner may have the same child, and more in it. So it is told, as of changes, only of what a
+// new one doesn't have.
+void StreamAdapter::sendContent() {
+  const Entity& newOne = demuxer_.newLike(*entity_);
+  const auto tell = [&](std::size_t place, const void* key) {
+    if (!demuxer_.connection().hasRoomForChange() || FlowOut::isInPieces(*this, rowAt(place), key))
+      return mark(place, rowAt(place).keptKey(key));
+    demuxer_.sendOrReport([&] { write(place, key); });
+  };
+  for (std::size_t place = 0; place < layout_.rows().size(); ++place) {
+    const Row& row = rowAt(place);
+    if (row.isCollection) {
+      const CollectionAccess& entries = *row.access->collection;
+      for (PtrInterface* entry = entries.from(entity_, nullptr); entry;
+           entry = entries.behind(entity_, entries.keyOf(entry)))
+        tell(place, entries.keyOf(entry));
+    } else if (const void* value = get(row, nullptr);
+               row.isChild || row.isReference
+                   ? value != nullptr
+                   : !NboAttrLog::isSameKey(*row.access->value, value,
+                                            row.access->get(&newOne, nullptr))) {
+      tell(place, nullptr);
+    }
+  }
 }
 
 void StreamAdapter::writeTransaction(std::size_t place, NboAttrLog::Transaction type) {

@@ -79,6 +79,8 @@ class StreamAdapter final : public Tracked<StreamAdapter, PtrInterface>,
   /// Lets everything be sent as soon as there is room. Who shares `untilSent` is told when it is
   /// dropped: that is when all that is there now is sent, also of the children.
   void streamWhole(std::shared_ptr<void> untilSent);
+  /// The same for a child that the peer has made, too, and may be changing.
+  void streamAfterAsking();
   /// Goes on with that while there is room. Returns whether it is done.
   bool list();
   /// Sends a change, or marks it.
@@ -88,8 +90,10 @@ class StreamAdapter final : public Tracked<StreamAdapter, PtrInterface>,
   /// Sends what was marked.
   void send(NboAttrLog::Mark& mark);
   /// Writes the record of the attribute's current value, or with a key of that entry's. A child
-  /// that the peer doesn't know yet is streamed whole.
-  void write(std::size_t row, const void* key, const std::shared_ptr<void>& untilSent = {});
+  /// that the peer doesn't know yet is announced with all that it has.
+  void write(std::size_t row, const void* key);
+  /// Writes that a child has gone from this place. 0 stands for whatever is there.
+  void writeGone(std::size_t row, const void* key, NboAttrLog::EntityId id);
   void writeTransaction(std::size_t row, NboAttrLog::Transaction type);
   /// Writes which references of the peer wait here: a list doesn't have them.
   void writeAwaited(std::size_t row);
@@ -111,6 +115,7 @@ class StreamAdapter final : public Tracked<StreamAdapter, PtrInterface>,
   void onZeroReferences() override;
   bool isVisitedFirst() const override { return true; }
 
+  void unmark(std::size_t row, const std::string& key);
   void peerHasSetReference(std::size_t row, const void* key);
   [[noreturn]] void refuseChange(const NboAttrLog::Row& row) const;
   NboAttrLog::FlowIn& newFlowIn();
@@ -118,8 +123,8 @@ class StreamAdapter final : public Tracked<StreamAdapter, PtrInterface>,
   void writeEntry(const NboAttrLog::Row& row, const void* key, bool isDeleted,
                   const WriteValue& value);
   void writeReference(std::size_t row, const void* key, const Entity* entity);
-  void writeChild(const NboAttrLog::Row& row, const void* key, Entity& child,
-                  const std::shared_ptr<void>& untilSent);
+  void writeChild(const NboAttrLog::Row& row, const void* key, Entity& child);
+  void sendContent();
   void flowOutIsSent();
 
   NboAttrLog::Demuxer& demuxer_;

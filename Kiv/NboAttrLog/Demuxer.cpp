@@ -11,8 +11,6 @@
 namespace Kiv::NboAttrLog {
 
 constexpr unsigned reportsPerSecond = 5;
-// Each takes some 80 bytes here until the peer lists it, or its collection's end.
-constexpr std::ptrdiff_t mostOvertaken = 1'000'000;
 
 Demuxer::Demuxer(Pelto::EventLoop& loop, int socket, std::size_t bufferSize, Side side)
     : side_(side),
@@ -48,13 +46,6 @@ void Demuxer::cutOff(const String& reason) {
   isCutOff_ = true;
   connection_.breakOff();
   report(0, connection_.peerName(), "the connection is cut off", reason.characters());
-}
-
-// An owner isn't cut off: what has changed here and has yet to be sent would give way to its state.
-void Demuxer::overtakenInc(std::ptrdiff_t keys) {
-  overtaken_ += keys;
-  if (overtaken_ > mostOvertaken && isOwner() && !isCutOff_)
-    cutOff("it has yet to list too many keys that have changed here");
 }
 
 void Demuxer::report(unsigned level, const String& peer, const char* what, const char* error) {
@@ -103,32 +94,37 @@ StreamAdapter& Demuxer::newAdapter(Entity& entity, Rights rights) {
   return *adapter;
 }
 
-// Identifiers that this end gives can only come back for the same entity.
-void Demuxer::requireFree(EntityId id, const Entity* entity, EntityId tree) {
-  const StreamAdapter* known = adapterOf(id);
-  const bool isFree = known ? known == adapterOf(entity, tree)
-                            : id > createdEntity && id <= MsgHeader::greatestEntity &&
-                                  id % 2 != static_cast<EntityId>(side_);
-  if (!isFree) throwRangeException(format("the identifier %s isn't free", valueToStrep(id)));
-  if (!known) newestOfPeer_ = std::max(newestOfPeer_, id);
+void Demuxer::requireFree(EntityId id) {
+  if (isOwnId(id) || id <= createdEntity || id > MsgHeader::greatestEntity || adapterOf(id))
+    throwRangeException(format("the identifier %s isn't free", valueToStrep(id)));
+  newestOfPeer_ = std::max(newestOfPeer_, id);
 }
 
-// An entity that stays while its counterpart was created anew gets an adapter that knows nothing of
-// the old one.
+const Entity& Demuxer::newLike(const Entity& entity) {
+  const KivType& type = *entity.fwkType();
+  Ptr<Entity>& made = new_[&type];
+  if (made) return *made;
+  const auto arguments = Ptr<Out>::adopt(new Out);
+  writeArguments(arguments, entity);
+  const auto in = Ptr<In>::adopt(new In(64));
+  in->append(arguments->unsent());
+  made = type.newEntityForAttrLog(in.get(), 0, 0);
+  return *made;
+}
+
+// What this end has announced it as ends, with all below: the peer passes that over.
 void Demuxer::entityIdIs(Entity& entity, EntityId id, Rights rights) {
-  StreamAdapter* const old = adapterOf(&entity, rights.tree);
-  if (old && old->id() == id) return;
-  if (old) old->end(false);
+  if (StreamAdapter* const old = adapterOf(&entity, rights.tree)) old->end(true);
   Ptr<StreamAdapter> adapter;
   if (const auto heard = unannounced_.extract({&entity, rights.tree})) {
     adapter = heard.mapped();
     adapter->idIs(id);
   } else {
     adapter = allocate<StreamAdapter>(*this, entity, id, rights);
-    adapter->flowIn().listIsAwaited();
+    if (!isOwner()) adapter->flowIn().listIsAwaited();
   }
   adapterIs(adapter);
-  if (rights.isWritableHere) awaitChildren(*adapter);
+  if (!isOwner() && rights.isWritableHere) awaitChildren(*adapter);
   if (awaited_.contains(id)) arrived_.push_back(id);
 }
 
@@ -199,8 +195,8 @@ void Demuxer::resolveArrived() {
 
 // One side changes what the other has just let go: that is everyday business.
 void Demuxer::refuseUnknown(const MsgHeader& header) {
-  const bool isOwn = header.entity % 2 == static_cast<EntityId>(side_);
-  if (header.entity <= (isOwn ? newestId_ : newestOfPeer_)) return recordIsPassedOver();
+  if (header.entity <= (isOwnId(header.entity) ? newestId_ : newestOfPeer_))
+    return recordIsPassedOver();
   throwRangeException(format("there is no entity %s for a record of attribute %s",
                              valueToStrep(header.entity), valueToStrep(header.attribute)));
 }

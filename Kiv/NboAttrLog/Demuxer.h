@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "Kiv/Exception.h"
 #include "Kiv/NboAttrLog/Connection.h"
 #include "Kiv/NboAttrLog/Mark.h"
 #include "Kiv/NboAttrLog/References.h"
@@ -30,7 +31,9 @@ class Demuxer : private Connection::User {
   /// Whether the trees belong to this end.
   bool isOwner() const noexcept { return side_ == Side::owner; }
   /// Whether the peer has been sent all that it should know.
-  bool isSent() const noexcept { return connection_.isSent() && lacking_ == 0; }
+  bool isSent() const noexcept {
+    return connection_.isSent() && lacking_ == 0 && unannounced_.empty();
+  }
 
   /// Null for what the peer doesn't know. An entity has an adapter in each tree that the peer has
   /// mounted it in; without a tree, any will do.
@@ -41,8 +44,10 @@ class Demuxer : private Connection::User {
 
   /// Gives an entity an identifier. The caller tells the peer.
   StreamAdapter& newAdapter(Entity& entity, Rights rights);
-  /// Raises an error if the peer can't announce this entity, null for a new one, as `id`.
-  void requireFree(EntityId id, const Entity* entity, EntityId tree = 0);
+  /// Whether this end has given it.
+  bool isOwnId(EntityId id) const noexcept { return id % 2 == static_cast<EntityId>(side_); }
+  /// Raises an error if the peer can't give this identifier to an entity.
+  void requireFree(EntityId id);
   /// Gives an entity the identifier under which the peer has announced it.
   void entityIdIs(Entity& entity, EntityId id, Rights rights);
   void adapterDel(StreamAdapter& adapter);
@@ -65,11 +70,13 @@ class Demuxer : private Connection::User {
   /// One entity more, or less, of which the peer lacks something.
   void lackingInc(int entities) noexcept { lacking_ += entities; }
 
-  /// Whether nothing more of the peer is taken.
-  bool isCutOff() const noexcept { return isCutOff_; }
-  /// So many keys more, or fewer, have changed here of what the peer has yet to list. An owner cuts
-  /// a peer off that leaves too many.
-  void overtakenInc(std::ptrdiff_t keys);
+  /// Who shares it holds up that the peer is told to be in step with the tree.
+  virtual std::shared_ptr<void> untilInStep(EntityId) { return nullptr; }
+  /// Whether the owner has announced a child that this end had made, too.
+  bool hasMet() const noexcept { return hasMet_; }
+  void hasMetIs(bool hasMet) noexcept { hasMet_ = hasMet; }
+  /// An entity like this one, from which nothing has changed since its constructor.
+  const Entity& newLike(const Entity& entity);
 
   References& references() noexcept { return references_; }
   /// Tells the adapter once the peer has announced the entity with this identifier, for which a
@@ -97,6 +104,13 @@ class Demuxer : private Connection::User {
   void report(const char* what, const char* error);
   /// The same for the exception that is being handled, about an attribute. The adapter may be null.
   void reportException(const char* what, const StreamAdapter* adapter, AttributeId attribute);
+  /// Sends something. What is too large for the log keeps nothing else waiting.
+  template <class Send>
+  void sendOrReport(const Send& send) try {
+    send();
+  } catch (const RangeException& error) {
+    report("can't be sent", error.what());
+  }
   /// Does what a record asks for, or a part of it. An error ends no more than that.
   template <class Apply>
   void applyOrReport(const StreamAdapter* adapter, AttributeId attribute, const Apply& apply) try {
@@ -119,7 +133,7 @@ class Demuxer : private Connection::User {
     inStep = 3,  // all of it is sent
     absent = 4,  // a tree isn't there, or isn't taken, and why
   };
-  static constexpr std::uint32_t version = 2;
+  static constexpr std::uint32_t version = 3;
 
   void sendHello();
   void sendAbsent(std::uint32_t request, const char* reason);
@@ -148,6 +162,8 @@ class Demuxer : private Connection::User {
   EntityId newestId_;
   EntityId newestOfPeer_ = createdEntity;  // or greater
   bool isCutOff_ = false;
+  bool hasMet_ = false;
+  std::unordered_map<const KivType*, Ptr<Entity>> new_;  // one of each type that was asked for
   std::unordered_map<EntityId, Ptr<StreamAdapter>> adapters_;
   Ptr<StreamAdapter> receiver_;  // of the latest record: held until one for another entity comes
   std::unordered_multimap<const Entity*, StreamAdapter*> adaptersOfEntity_;
@@ -157,8 +173,7 @@ class Demuxer : private Connection::User {
   Marks marks_;
   std::deque<Ptr<StreamAdapter>> whole_;
   int lacking_ = 0;
-  std::ptrdiff_t overtaken_ = 0;  // see overtakenInc()
-  std::size_t turnEnd_ = 0;       // how many bytes may wait for the peer
+  std::size_t turnEnd_ = 0;  // how many bytes may wait for the peer
   bool isTurnOfMarks_ = false;
 
   References references_{*this};

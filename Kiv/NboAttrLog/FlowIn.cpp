@@ -22,8 +22,8 @@ namespace Kiv::NboAttrLog {
 // 4. A received child gets its identifier while its parent tells of it, before any other observer
 // hears: so what these change in it goes out.
 //
-// 5. The peer then lists all of an entity that it has announced. What has changed here before that
-// arrives is newer, and on its way to the peer: it stays.
+// 5. The owner then lists all of it. What has changed here before that arrives is newer, and on its
+// way to the owner: it stays.
 //
 // 6. What refers to an entity that hasn't arrived is null until it does, unless it changes before.
 //
@@ -189,10 +189,31 @@ void FlowIn::applyPiece(const Entry& entry, std::uint32_t left, In& in) {
 
 void FlowIn::applyDeletion(std::size_t row, In& in) {
   AnyValue key(rowAt(row).isCollection ? rowAt(row).access->key : nullptr, in);
+  const EntityId id = rowAt(row).isChild && in.readableBytes() > 0 ? in.nextU64() : 0;
   requireEnd(in);
-  if (!rowAt(row).isCollection && isOvertaken(row, nullptr)) return;
+  if (rowAt(row).isChild) return applyGone(row, key.address(), id);
   forget(row, key.address());
   del(row, key.address());
+}
+
+/// The peer says which child has gone, or answers that it has heard so. 0 stands for whatever is
+/// there.
+void FlowIn::applyGone(std::size_t row, const void* key, EntityId id) {
+  children_.settle(row, key, id);
+  if (adapter_.demuxer().isOwner()) adapter_.writeGone(row, key, id);
+  const StreamAdapter* const its = adapter_.demuxer().adapterOf(id);
+  if (id ? its && its->entity() == children_.at(row, key) : !children_.isNewer(row, key))
+    del(row, key);
+}
+
+// A single child may just have given way to one of another name. The owner, if it has yet to say
+// what it has there, may have that one.
+void FlowIn::childHasGone(const Entity& child, EntityId id) {
+  const std::size_t row = layout_.rowOf(child.parentAttrId());
+  const Row& its = rowAt(row);
+  const void* const key = its.isCollection ? its.access->collection->keyOf(&child) : nullptr;
+  const bool isLeftOpen = !id && !key && children_.at(row, nullptr);
+  if (!isLeftOpen && !isOfRecord(row, key)) children_.leave(row, key, id);
 }
 
 void FlowIn::applyReference(std::size_t row, void* key, In& in) {
@@ -252,8 +273,6 @@ void FlowIn::waitNoMore(std::size_t firstRow, std::size_t endRow) {
 void FlowIn::applyChild(std::size_t row, In& in, std::uint32_t bytesFromId) {
   const AttributeAccess& access = *rowAt(row).access;
   AnyValue key(access.key, in);
-  if (isOvertaken(row, rowAt(row).isCollection ? key.address() : nullptr))
-    return adapter_.demuxer().recordIsPassedOver();
   AnyValue further(access.further, in);
   if (bytesFromId > 0) {
     if (in.readableBytes() < bytesFromId)
@@ -262,15 +281,23 @@ void FlowIn::applyChild(std::size_t row, In& in, std::uint32_t bytesFromId) {
   }
   const EntityId id = in.nextU64();
   if (bytesFromId == 0) requireEnd(in);
-  Entity* owner = adapter_.entity();
-  const auto child = [&] {
-    return static_cast<Entity*>(const_cast<void*>(access.get(owner, key.address())));
-  };
-  adapter_.demuxer().requireFree(id, child(), adapter_.rights().tree);
+  Demuxer& demuxer = adapter_.demuxer();
+  Entity* const owner = adapter_.entity();
+  const void* const at = rowAt(row).isCollection ? key.address() : nullptr;
+  const Ptr<Entity> known = children_.at(row, at);
+  const StreamAdapter* const its = children_.adapterAt(row, at);
+  unmark(row, at);
+  if (its && its->id() == id) return;
+  if (children_.isNewer(row, at)) {
+    demuxer.hasMetIs(true);
+    if (known && !its) adapter_.write(row, at);
+    return demuxer.recordIsPassedOver();
+  }
+  demuxer.requireFree(id);
   const auto create = [&] {
     const Applied applied(*this, row, key.address(), id);
     make(applied, [&] { access.set(owner, key.address(), further.address()); });
-    if (!applied.isHeard) bindChild(child());
+    if (!applied.isHeard) bindChild(children_.at(row, at));
   };
   try {
     const Expect inTheWay(Exception::Id::nameInUse);
@@ -279,6 +306,8 @@ void FlowIn::applyChild(std::size_t row, In& in, std::uint32_t bytesFromId) {
     delOrReport(row, key.address());
     create();
   }
+  StreamAdapter* const made = demuxer.isOwner() && known ? demuxer.adapterOf(id) : nullptr;
+  if (made && made->entity() == known.get()) made->streamAfterAsking();
 }
 
 void FlowIn::bindChild(Entity* child) {
@@ -287,17 +316,20 @@ void FlowIn::bindChild(Entity* child) {
   adapter_.demuxer().entityIdIs(*child, applied_->child, adapter_.rights());
 }
 
-// An observer may be told of a key that equals the record's. A child that is in the way goes before
-// the new one is heard of.
+// An observer may be told of a key that equals the record's.
+bool FlowIn::isOfRecord(std::size_t row, const void* key) const {
+  return applied_ && applied_->row == row && !applied_->isHeard &&
+         (!key || isSameKey(*rowAt(row).access->key, key, applied_->key));
+}
+
+// A child that is in the way goes before the new one is heard of.
 bool FlowIn::isApplyingSame(std::size_t row, const void* key) {
-  const Row& its = rowAt(row);
-  if (!applied_ || applied_->row != row || applied_->isHeard ||
-      (key && !isSameKey(*its.access->key, key, applied_->key))) {
+  if (!isOfRecord(row, key)) {
     overtake(row, key);
     return false;
   }
   if (applied_->child)
-    bindChild(static_cast<Entity*>(const_cast<void*>(adapter_.get(its, key))));
+    bindChild(children_.at(row, key));
   else
     applied_->isHeard = true;
   return true;
@@ -310,11 +342,7 @@ void FlowIn::overtake(std::size_t row, const void* key) {
   const Entry entry = entryOf(row, key);
   waitNoMore(entry);
   if (const auto text = texts_.find(entry); text != texts_.end()) text->second.isOvertaken = true;
-  if (!isListed && !adapter_.demuxer().isCutOff()) rememberNewer(entry);
-}
-
-void FlowIn::rememberNewer(Entry entry) {
-  if (newer_.insert(std::move(entry)).second) adapter_.demuxer().overtakenInc(1);
+  if (!isListed) newer_.insert(entry);
 }
 
 inline void FlowIn::forget(std::size_t row, const void* key) {
@@ -324,7 +352,7 @@ inline void FlowIn::forget(std::size_t row, const void* key) {
 void FlowIn::forget(const Entry& entry) {
   waitNoMore(entry);
   texts_.erase(entry);
-  if (newer_.erase(entry)) adapter_.demuxer().overtakenInc(-1);
+  newer_.erase(entry);
 }
 
 /// Whether what the peer lists is older than what is here.
@@ -342,9 +370,7 @@ void FlowIn::listEnds(std::size_t row) {
 }
 
 void FlowIn::forgetNewer(std::size_t firstRow, std::size_t endRow) {
-  const std::size_t before = newer_.size();
   newer_.erase(newer_.lower_bound({firstRow, {}}), newer_.lower_bound({endRow, {}}));
-  adapter_.demuxer().overtakenInc(static_cast<std::ptrdiff_t>(newer_.size() - before));
 }
 
 // The lengths are those of the envelope's head, from its start on, and of what lies before the
@@ -374,11 +400,11 @@ void FlowIn::applyEnvelope(AttributeId id, In& in) {
 }
 
 void FlowIn::applyTransaction(std::size_t row, Transaction type) {
+  if (type == Transaction::question) return answer(row);
+  if (type == Transaction::answer) return adapter_.isAnswered(row);
   if (!rowAt(row).isCollection) return;
   if (type == Transaction::begin) markEntries(row);
   if (type == Transaction::end) deleteMarked(row);
-  if (type == Transaction::question) answer(row);
-  if (type == Transaction::answer) adapter_.isAnswered(row);
 }
 
 // What is marked here and not sent is newer than the list that follows, as is all that changes from
@@ -388,7 +414,7 @@ void FlowIn::answer(std::size_t row) {
   if (unlisted_ & bit(row)) throwRangeException("a collection was asked for twice");
   unlisted_ |= bit(row);
   if (const FlowOut* flowOut = adapter_.flowOut())
-    flowOut->forEachMark(row, [&](const std::string& key) { rememberNewer({row, key}); });
+    flowOut->forEachMark(row, [&](const std::string& key) { newer_.emplace(row, key); });
   adapter_.writeTransaction(row, Transaction::answer);
 }
 
@@ -430,7 +456,8 @@ void FlowIn::deleteMarked(std::size_t row) {
     if (!entry->kivMarkedForDeletion()) continue;
     entry->kivMarkedForDeletionIs(false);
     const void* const key = entries.keyOf(entry.get());
-    if (!isOvertaken(row, key)) delOrReport(row, key);
+    if (rowAt(row).isChild ? !children_.isNewer(row, key) : !isOvertaken(row, key))
+      delOrReport(row, key);
   }
   listEnds(row);
 }

@@ -6,7 +6,7 @@
 #include <string>
 #include <utility>
 
-#include "Kiv/StreamAdapter.h"
+#include "Kiv/NboAttrLog/Children.h"
 
 namespace Kiv::NboAttrLog {
 
@@ -14,7 +14,10 @@ namespace Kiv::NboAttrLog {
 /// through the entity's own members, so its observers hear of them as of local ones.
 class FlowIn {
  public:
-  explicit FlowIn(StreamAdapter& adapter) : adapter_(adapter), layout_(adapter.layout()) {}
+  explicit FlowIn(StreamAdapter& adapter)
+      : adapter_(adapter), layout_(adapter.layout()), children_(adapter) {}
+
+  Children& children() noexcept { return children_; }
 
   /// Applies a record of the peer: all of it, or nothing if that raises an exception. What an
   /// observer raises is only reported.
@@ -26,13 +29,13 @@ class FlowIn {
     if (isItsOwnKey && !applied_->isHeard && !applied_->child) return applied_->isHeard = true;
     return isApplyingSame(row, key);
   }
-  /// The peer goes on to list all of the entity. Only where this end changes it too is that of
+  /// The owner goes on to list all of the entity. Only where this end changes it too is that of
   /// note.
   void listIsAwaited() noexcept {
     if (adapter_.rights().isWritableHere) unlisted_ = ~std::uint64_t{0};
   }
-  /// Whether the peer has yet to list some of the attribute.
-  bool awaitsList(std::size_t row) const noexcept { return unlisted_ & bit(row); }
+  /// A child has gone from here that the peer has under this identifier or, with 0, may have.
+  void childHasGone(const Entity& child, EntityId id);
   /// The peer has announced the entity: what has changed here before goes out.
   void sendNewer();
   /// The peer has announced an entity for which the reference at `entry` waited.
@@ -68,6 +71,7 @@ class FlowIn {
   };
   const Row& rowAt(std::size_t row) const noexcept { return layout_.rows()[row]; }
   bool isApplyingSame(std::size_t row, const void* key);
+  bool isOfRecord(std::size_t row, const void* key) const;
   Place placeOf(AttributeId id) const;
   [[noreturn]] void refuseAll() const;
   [[noreturn]] void refuse(AttributeId id) const;
@@ -77,6 +81,7 @@ class FlowIn {
   void applyReference(std::size_t row, void* key, In& in);
   void applyChild(std::size_t row, In& in, std::uint32_t bytesFromId = 0);
   void applyDeletion(std::size_t row, In& in);
+  void applyGone(std::size_t row, const void* key, EntityId id);
   void applyEnvelope(AttributeId id, In& in);
   template <class Make>
   void make(const Applied& applied, const Make& change);
@@ -101,7 +106,6 @@ class FlowIn {
   void forget(const Entry& entry);
   void waitNoMore(const Entry& entry);
   void waitNoMore(std::size_t firstRow, std::size_t endRow);
-  void rememberNewer(Entry entry);
   void forgetNewer(std::size_t firstRow, std::size_t endRow);
   bool isOvertaken(std::size_t row, const void* key);
   void listEnds(std::size_t row);
@@ -112,8 +116,9 @@ class FlowIn {
   std::uint64_t open_ = 0;  // a bit for each collection whose entries may be marked for deletion
   std::map<Entry, Text> texts_;
   std::map<Entry, EntityId> unresolved_;  // references to entities that haven't arrived
-  std::uint64_t unlisted_ = 0;            // a bit for each attribute that the peer has yet to list
+  std::uint64_t unlisted_ = 0;            // a bit for each attribute that the owner has yet to list
   std::set<Entry> newer_;                 // what has changed here meanwhile
+  Children children_;
 };
 
 }  // namespace Kiv::NboAttrLog

@@ -89,7 +89,7 @@ void FlowOut::mark(std::size_t row, std::string key) {
   if (isAsked(row) && !isMarked(row, key)) return;
   const Row& its = adapter_.rowAt(row);
   if (const Mark& mark = markOf(row, std::move(key)); mark.text) mark.text->isOutdated = true;
-  if (isAsked(row) || !its.isCollection || !adapter_.demuxer().isOwner()) return;
+  if (isAsked(row) || !its.isCollection || its.isChild || !adapter_.demuxer().isOwner()) return;
   const Marked& marked = marks_[row];
   const std::size_t entries = its.access->collection->count(adapter_.entity());
   if (marked.marks.size() > entries + marked.kept + mostMarks) listInstead(row);
@@ -129,7 +129,7 @@ void FlowOut::send(Mark& first) {
   its.withKey(key, [&](const void* decoded) {
     if (mark.text || isInPieces(adapter_, its, decoded)) return sendPiece(mark, decoded);
     unmark(row, key);
-    write(row, decoded, nullptr);
+    write(row, decoded);
   });
 }
 
@@ -158,11 +158,16 @@ void FlowOut::sendPiece(Mark& mark, const void* key) {
   adapter_.demuxer().marks().push_back(mark);
 }
 
-// A value that is too large for the log keeps nothing else waiting.
-void FlowOut::write(std::size_t row, const void* key, const std::shared_ptr<void>& untilSent) try {
-  adapter_.write(row, key, untilSent);
-} catch (const RangeException& error) {
-  adapter_.demuxer().report("can't be sent", error.what());
+void FlowOut::write(std::size_t row, const void* key) {
+  adapter_.demuxer().sendOrReport([&] { adapter_.write(row, key); });
+}
+
+// An identifier says which child is meant: no need to ask for those.
+void FlowOut::askFirst() {
+  for (std::size_t row = 0; row < adapter_.layout().rows().size(); ++row)
+    if (!adapter_.rowAt(row).isChild) again_ |= bit(row);
+  unlisted_ &= ~again_;
+  listAgain();
 }
 
 void FlowOut::listAgain() {
@@ -191,7 +196,7 @@ bool FlowOut::list() {
     if (!listRow()) return false;
     unlisted_ &= ~bit(std::exchange(row_, Layout::none));
   }
-  untilSent_.reset();
+  if (!asked_) untilSent_.reset();
   if (again_) adapter_.demuxer().schedule(adapter_);
   return true;
 }
@@ -236,7 +241,7 @@ void FlowOut::listEntry(const void* key) {
     return sendPiece(mark, key);
   }
   if (!marks_.empty()) unmark(row_, row.keptKey(key));
-  write(row_, key, untilSent_);
+  write(row_, key);
 }
 
 }  // namespace Kiv::NboAttrLog

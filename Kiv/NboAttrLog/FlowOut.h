@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 #include <unordered_map>
+#include <utility>
 
 #include "Kiv/NboAttrLog/Mark.h"
 
@@ -33,8 +34,12 @@ class FlowOut {
   /// Sends what the peer has to get whole while there is room. Returns whether that was all.
   bool list();
 
-  /// The peer has got this single value.
-  void isListed(std::size_t row) noexcept { unlisted_ &= ~bit(row); }
+  /// The peer gets this single value now. Returns whether it was yet to be listed.
+  bool unlist(std::size_t row) noexcept {
+    return std::exchange(unlisted_, unlisted_ & ~bit(row)) & bit(row);
+  }
+  /// Lets the peer be asked before it gets what is in the entity itself.
+  void askFirst();
   /// Whether the peer has been asked for this collection. Until it answers, nothing of it is sent.
   bool isAsked(std::size_t row) const noexcept { return asked_ & bit(row); }
   void isAnswered(std::size_t row);
@@ -62,7 +67,7 @@ class FlowOut {
 
   bool listRow();
   void listEntry(const void* key);
-  void write(std::size_t row, const void* key, const std::shared_ptr<void>& untilSent);
+  void write(std::size_t row, const void* key);
   Mark::Text& begin(Mark& mark, const void* key);
   void sendPiece(Mark& mark, const void* key);
 

@@ -4,6 +4,7 @@
 #include <string_view>
 #include <unordered_map>
 
+#include "Kiv/Entity.h"
 #include "Kiv/Exception.h"
 
 namespace Kiv::NboAttrLog {
@@ -40,6 +41,17 @@ void Layout::addLevel(const KivType& type) {
          .isChild = isChild,
          .isReference = isEntity && !isChild,
          .isText = !isEntity && attribute.type->name == std::string_view("Kiv::String")});
+  }
+}
+
+void writeArguments(OutHandle out, const Entity& entity) {
+  const KivType& type = *entity.fwkType();
+  for (const KivArgument* argument = type.constructorArguments; argument && argument->name;
+       ++argument) {
+    if (const AttributeAccess* access = accessOf(type, argument->name))
+      access->value->write(out, access->get(&entity, nullptr));
+    else
+      out << entity.name();
   }
 }
 

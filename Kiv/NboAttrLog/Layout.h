@@ -78,6 +78,9 @@ class Layout {
   std::vector<std::uint8_t> rowOfId_;
 };
 
+/// Writes what it takes to construct an entity like this one.
+void writeArguments(OutHandle out, const Entity& entity);
+
 /// How to reach the attribute of this name, or null.
 const AttributeAccess* accessOf(const KivType& type, std::string_view attribute);
 

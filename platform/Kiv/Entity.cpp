@@ -16,13 +16,14 @@ void Entity::zeroReferencesIs(bool) try {
   traceException("zeroReferencesIs");
 }
 
+// For the attribute log an entity ends with its place, even if others still hold it.
 void Entity::parentIs(const Ptr<Entity>& parent) {
-  parent_ = parent.get();
-  handleParent(parent);
-  if (!parent)  // for the attribute log an entity ends here, even if others still hold it
+  if (!parent)
     notifiees_.doVisit([](PtrInterface::NotifieeConst* notifiee, const void*) {
       if (notifiee->isVisitedFirst()) notifiee->onZeroReferences();
     });
+  parent_ = parent.get();
+  handleParent(parent);
 }
 
 String Entity::parentAttrName() const {

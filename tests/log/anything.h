@@ -23,7 +23,7 @@ inline std::string anyRecords(const Ptr<Out>& out, const std::uint8_t* bytes, st
 
 /// Sends them to a process that has mounted a tree, and to one that offers it.
 inline void receiveAnything(const std::uint8_t* bytes, std::size_t size) {
-  Mounting mounting(createHost, 2, writable);
+  Mounting mounting(createHost, 3, writable);
   mounting.record(card, [](auto& to) { to << Corvel::IntfId("Et") << "x" << EntityId{4}; });
   mounting.sockets.send(anyRecords(mounting.out, bytes, size));
   settle(mounting.loop);
@@ -36,7 +36,7 @@ inline void receiveAnything(const std::uint8_t* bytes, std::size_t size) {
   SocketPair sockets;
   offered.connectionIs(sockets.ends[1]);
   const Ptr<Out> out = Ptr<Out>::adopt(new Out);
-  write(out, 0, 1, [](auto& to) { to << 2u; });
+  write(out, 0, 1, [](auto& to) { to << 3u; });
   write(out, 0, 2, [](auto& to) { to << 0u << "a" << true; });
   sockets.send(anyRecords(out, bytes, size));
   settle(mounting.loop);

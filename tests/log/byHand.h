@@ -53,7 +53,7 @@ inline const Write createHost = creation(0, {"Test::Host", "", "a"});
 
 /// A process that has mounted a Host from such an owner.
 struct Mounting {
-  explicit Mounting(const Write& answer = createHost, std::uint32_t version = 2,
+  explicit Mounting(const Write& answer = createHost, std::uint32_t version = 3,
                     MountedRoots::Access access = readOnly)
       : root(mounted.mount("a", access)) {
     record(0, 1, [&](auto& to) { to << version; });

@@ -179,7 +179,7 @@ TEST_F(Offers, tellWhoWaitsForWhat) {
 struct KilledWriter {
   KilledWriter(Pelto::EventLoop& loop, OfferedRoots& offered) {
     offered.connectionIs(sockets.ends[1]);
-    write(out, 0, 1, [](auto& to) { to << 2u; });
+    write(out, 0, 1, [](auto& to) { to << 3u; });
     write(out, 0, 2, [](auto& to) { to << 0u << "host" << true; });
     sockets.send(unsent(out));
     settle(loop);
@@ -246,7 +246,7 @@ TEST_F(Offers, haveLimits) {
     SocketPair sockets;
     offered->connectionIs(sockets.ends[1]);
     const Ptr<Out> out = Ptr<Out>::adopt(new Out);
-    write(out, 0, 1, [](auto& to) { to << 2u; });
+    write(out, 0, 1, [](auto& to) { to << 3u; });
     for (int i = 0; i < requests; ++i)
       write(out, 0, 2, [&](auto& to) {
         to << unsigned(i) << Kiv::String(name + std::to_string(i % names)) << false;
@@ -294,7 +294,7 @@ TEST(OffersOfAnotherVersion, areAskedForEverMoreRarely) {
   Pelto::EventLoop loop;
   const Pelto::Listening listening(path);
   const Ptr<Out> out = Ptr<Out>::adopt(new Out);
-  write(out, 0, 1, [](auto& to) { to << 2u; });
+  write(out, 0, 1, [](auto& to) { to << 3u; });
   const std::string hello = unsent(out);
   int connections = 0;
   const MountedRoots mounted(loop, path);

@@ -39,7 +39,7 @@ struct Overridden : testing::Test {
   Overridden() {
     offered.rootIs("status", status, writable);
     offered.connectionIs(sockets.ends[1]);
-    record(0, 1, [](auto& to) { to << 2u; });
+    record(0, 1, [](auto& to) { to << 3u; });
     record(0, 2, [](auto& to) { to << 0u << "status" << true; });
   }
 

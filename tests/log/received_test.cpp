@@ -114,7 +114,7 @@ TEST_F(Received, aRecordOfAnUnknownEntityIsPassedOver) {
 
 // So are those of what it holds, and of a child that this end has replaced by its own meanwhile.
 TEST(ReceivedChild, isPassedOverIfItIsOld) {
-  Mounting mounting(createHost, 2, writable);
+  Mounting mounting(createHost, 3, writable);
   const Ptr<Card> newer = mounting.host->cardIs(IntfId("Ethernet1"), "new");
   mounting.record(card, [](auto& to) { to << IntfId("Ethernet1") << "old" << EntityId{4}; });
   mounting.record(4, itsLog, [](auto& to) { to << "x" << EntityId{6}; });
@@ -190,7 +190,7 @@ TEST_F(Received, anObserverMayLetAnEntityGoThatIsResynchronised) {
     Host* host;
   };
   for (const AttributeId marker : {Kiv::NboAttrLog::transaction, Kiv::NboAttrLog::syncMode}) {
-    Mounting mounting(createHost, 2, writable);
+    Mounting mounting(createHost, 3, writable);
     const auto resynchronise = [&](std::uint8_t type, std::uint32_t mode) {
       mounting.record(4, marker, [&](auto& to) {
         marker == Kiv::NboAttrLog::syncMode ? to << mode : to << load << type;
@@ -394,7 +394,7 @@ TEST(ReceivedHello, isRefusedFromAnotherVersion) {
   write(out, 1, Kiv::NboAttrLog::creation, createHost);
   sockets.send(unsent(out));
   settle(loop);
-  EXPECT_THAT(reports.text, HasSubstr("version 1 of the attribute log, this one 2"));
+  EXPECT_THAT(reports.text, HasSubstr("version 1 of the attribute log, this one 3"));
   EXPECT_EQ(root.state, State::absent);
   EXPECT_FALSE(root.entity);
 }
@@ -432,7 +432,7 @@ struct WritingPeer {
   WritingPeer() {
     offered.rootIs("a", host, writable);
     offered.connectionIs(sockets.ends[1]);
-    record(0, 1, [](auto& to) { to << 2u; });
+    record(0, 1, [](auto& to) { to << 3u; });
     record(0, 2, [](auto& to) { to << 0u << "a" << true; });
   }
   void record(EntityId entity, AttributeId attribute, const Write& payload) {
@@ -459,10 +459,8 @@ TEST(ReceivedByOwner, aChildThatIsntListedCostsLittle) {
     peer.host->log()->lineIs(line, "x");
     peer.host->log()->lineDel(line);
   }
-  EXPECT_LT(::mallinfo2().uordblks, before + 100'000'000);
   settle(peer.loop);
   EXPECT_LT(::mallinfo2().uordblks, before + 1'000'000);
-  EXPECT_THAT(peer.reports.text, HasSubstr("cut off: it has yet to list too many keys"));
 }
 
 TEST(ReceivedByOwner, aQuestionIsRefused) {
@@ -499,7 +497,7 @@ TEST(ReceivedByOwner, aStoppedPeerGetsOnlyWhatIsLeft) {
 // the entries of a card at the same time: neither list ends with what the other has yet to send.
 TEST(ReceivedFromBothEnds, listsDontMix) {
   using Kiv::NboAttrLog::Transaction;
-  Mounting mounting(createHost, 2, writable);
+  Mounting mounting(createHost, 3, writable);
   OfferedRoots offered(mounting.loop);
   offered.rootIs("a", mounting.host, writable);
   SocketPair sockets;
