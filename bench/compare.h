@@ -31,9 +31,10 @@ template <class Work>
   return elapsed.count() * 1e9 / static_cast<double>(rounds * count);
 }
 
-inline double median(std::vector<double>& samples) {
-  std::nth_element(samples.begin(), samples.begin() + runs / 2, samples.end());
-  return samples[runs / 2];
+inline double median(std::vector<double> samples) {
+  const auto middle = samples.begin() + static_cast<std::ptrdiff_t>(samples.size() / 2);
+  std::nth_element(samples.begin(), middle, samples.end());
+  return *middle;
 }
 
 // Prints the medians and their ratio. The two take turns, so that both see the same moods of the

@@ -1,6 +1,6 @@
 // What it costs to build tunnel interfaces that map every VLAN to a VNI, to send them to a new peer
 // in another process, and to destroy them; and how long a change that is made while they are sent
-// takes to arrive. All but that should grow with the number of interfaces.
+// takes to arrive. All but that and the rate should grow with the number of interfaces.
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -29,7 +29,7 @@ constexpr unsigned mostChanges = 10'000;
 
 /// What the processes write for each other.
 struct Measured {
-  double build, ownMemory, send, peersMemory, destroy, median, worst;
+  double build, ownMemory, send, rate, peersMemory, destroy, median, worst;
   double made[mostChanges], arrived[mostChanges];
   std::atomic<double> inStep;
 };
@@ -104,6 +104,7 @@ unsigned serve(const Ptr<VtiConfigDir>& tunnels, int socket, Measured& measured)
     tunnels->vtiConfig(tunnel(changes % tunnels->vtiConfig().count()))->mtuIs(changes);
   }
   measured.send = measured.inStep - start;
+  measured.rate = tunnels->vtiConfig().count() * vlans / measured.send / 1000;
   return changes;
 }
 
@@ -154,6 +155,7 @@ int main() {
   print("build, ms", &Measured::build);
   print("memory, MB", &Measured::ownMemory);
   print("send to a new peer, ms", &Measured::send);
+  print("that is, million VLANs/s", &Measured::rate);
   print("the peer's memory, MB", &Measured::peersMemory);
   print("a change meanwhile, median, ms", &Measured::median);
   print("a change meanwhile, worst, ms", &Measured::worst);
