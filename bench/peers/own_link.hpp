@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <workload.hpp>
 
 #include "Kiv/Builtin.h"
 #include "Kiv/GenericNotifiee.h"
@@ -13,7 +14,6 @@
 #include "Kiv/attribute/ValueMap.h"
 #include "Kiv/newEntity.h"
 #include "Kiv/reflection/hooks.h"
-#include "workload.hpp"
 
 // As the generator writes it for a schema of these two lines:
 //     entity OwnValues
@@ -83,7 +83,7 @@ struct OwnLink {
   class Sender {
    public:
     Sender(int socket, std::size_t entries) : offered_(loop_) {
-      for_each_key(entries, insert_stride, [&](Key key) { values_->valueIs(key, 0); });
+      for (Key key = 0; key < entries; ++key) values_->valueIs(key, 0);
       offered_.rootIs("values", values_);
       offered_.connectionIs(dup(socket));
       loop_.dispatch();

@@ -1,8 +1,9 @@
 // A HashMap with an observer, used as the accessors of an entity use it.
 #pragma once
 
+#include <maps.hpp>
+
 #include "Kiv/HashMap.h"
-#include "maps.hpp"
 
 class OwnMap {
   struct OwnKey {

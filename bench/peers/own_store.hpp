@@ -4,12 +4,12 @@
 #include <unistd.h>
 
 #include <string>
+#include <worker.hpp>
+#include <workload.hpp>
 
 #include "Klast/reader/KlastReader.h"
 #include "Klast/writer/KlastWriter.h"
 #include "Pelto/EventLoop.h"
-#include "worker.hpp"
-#include "workload.hpp"
 
 class OwnStore {
   // A slot is aligned to 4 bytes in all processes.

@@ -9,6 +9,7 @@
 #include <chrono>
 #include <cstdio>
 #include <fstream>
+#include <memory>
 #include <new>
 #include <string>
 
@@ -45,11 +46,14 @@ class MemoryNeeded {
   const double before_;
 };
 
-/// A T for this process and all that it starts from then on.
+/// A T, or so many in a row, for this process and all that it starts from then on.
 template <class T>
-T& newShared() {
-  return *new (
-      ::mmap(nullptr, sizeof(T), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0)) T{};
+T& newShared(std::size_t count = 1) {
+  void* const memory =
+      ::mmap(nullptr, count * sizeof(T), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+  if (memory == MAP_FAILED) throw std::bad_alloc();
+  std::uninitialized_value_construct_n(static_cast<T*>(memory), count);
+  return *static_cast<T*>(memory);
 }
 
 /// Does this in a new process, which ends with this one at the latest.
