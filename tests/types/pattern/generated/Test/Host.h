@@ -265,6 +265,7 @@ class Host : public Kiv::Tracked<Host, Kiv::NamedEntity> {
 
   const Kiv::KivType* fwkType() const override { return &_kivType; }
   static const Kiv::KivClass _kivType;
+  Kiv::Ptr<Kiv::PtrInterface> mapNext;  // in the map that holds it
 
  private:
   bool enabled_{};

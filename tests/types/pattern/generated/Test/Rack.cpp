@@ -18,6 +18,8 @@ using Kiv::kivTypeOf;
 constexpr const Kiv::KivType* type = &Rack::_kivType;
 constexpr Kiv::KivArgument constructorArguments[] = {{"name", "Kiv::Name"}, {}};
 constexpr Kiv::KivArgument argumentsOfBay[] = {{"number", "Bridging::VlanId"}, {}};
+constexpr Kiv::KivArgument argumentsOfHost[] = {{"name", "Kiv::Name"}, {}};
+constexpr Kiv::KivArgument argumentsOfSpare[] = {{"name", "Kiv::Name"}, {}};
 
 // Name, identifier, owner, type, type and name of the key, arguments, flags.
 constexpr Kiv::KivAttr attributes[] = {
@@ -29,6 +31,9 @@ constexpr Kiv::KivAttr attributes[] = {
         0x102100ff},
     {"bay", 258, type, &kivTypeOf<Test::Bay>(), &kivTypeOf<Bridging::VlanId>(), "number",
         argumentsOfBay, 0xbd210300},
+    {"host", 259, type, &kivTypeOf<Test::Host>(), &kivTypeOf<Kiv::Name>(), "name", argumentsOfHost,
+        0xb9210300},
+    {"spare", 260, type, &kivTypeOf<Test::Host>(), nullptr, nullptr, argumentsOfSpare, 0xb12003ff},
 };
 
 }  // namespace
@@ -58,10 +63,16 @@ constinit const Kiv::KivClass Rack::_kivType = {
 
 constinit const Kiv::AttributeAccess Rack::kivAccess[] = {
     Attribute::bay::access,
+    Attribute::host::access,
+    Attribute::spare::access,
 };
 
-Rack::Rack(Kiv::Name name) : Tracked(name) {}
-Rack::~Rack() { Kiv::attribute::deleteChildren<Attribute::bay>(*this); }
+Rack::Rack(Kiv::Name name) : Tracked(name) {
+  spareIs("");
+}
+Rack::~Rack() {
+  Kiv::attribute::deleteChildren<Attribute::bay, Attribute::host, Attribute::spare>(*this);
+}
 Rack::NotifieeConst::~NotifieeConst() = default;
 
 class Rack::GenericNotifiee_ final : public Kiv::ForwardingNotifiee<Rack::Notifiee> {
@@ -70,6 +81,9 @@ class Rack::GenericNotifiee_ final : public Kiv::ForwardingNotifiee<Rack::Notifi
 
   void onBay(Bridging::VlanId key) override { changed(258, &key); }
   void onBay() override { changed(258); }
+  void onHost(Kiv::Name key) override { changed(259, &key); }
+  void onHost() override { changed(259); }
+  void onSpare() override { changed(260); }
 };
 Kiv::ValidPtr<Rack> rackFactory(Kiv::Name name) { return Kiv::allocate<Rack>(name); }
 
