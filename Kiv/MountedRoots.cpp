@@ -89,7 +89,7 @@ void MountedRoots::Owner::createOrRefuse(std::uint32_t number, Mounted& root,
                                          NboAttrLog::In& in) try {
   create(root, in);
 } catch (const std::exception& error) {
-  recordIsPassedOver();
+  passOverRecord();
   sendAbsent(number, error.what());
   throw;
 }

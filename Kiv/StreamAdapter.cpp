@@ -89,9 +89,9 @@ void StreamAdapter::send(NboAttrLog::Mark& mark) {
   flowOutIsSent();
 }
 
-void StreamAdapter::isAnswered(std::size_t place) {
+void StreamAdapter::answerHasCome(std::size_t place) {
   if (!flowOut_ || !flowOut_->isAsked(place)) throwRangeException("an answer without a question");
-  flowOut_->isAnswered(place);
+  flowOut_->answerHasCome(place);
 }
 
 void StreamAdapter::flowOutIsSent() {
@@ -103,7 +103,7 @@ void StreamAdapter::onRawAttribute(AttributeId id, const void* key) {
   const std::size_t place = layout_.rowOf(id);
   if (place == NboAttrLog::Layout::none) return;
   if (!key && rowAt(place).isCollection) return;
-  if (flowIn_ && flowIn_->isApplying(place, key)) {
+  if (flowIn_ && flowIn_->hear(place, key)) {
     if (rowAt(place).isReference) peerHasSetReference(place, key);
     return;
   }

@@ -84,21 +84,21 @@ class StreamAdapter final : public Tracked<StreamAdapter, PtrInterface>,
   /// Goes on with that while there is room. Returns whether it is done.
   bool list();
   /// Sends a change, or marks it.
-  void send(std::size_t row, const void* key);
+  void send(std::size_t place, const void* key);
   /// Lets an entry, with its key as Row::keptKey() gives it, be sent in its turn.
-  void mark(std::size_t row, std::string key);
+  void mark(std::size_t place, std::string key);
   /// Sends what was marked.
   void send(NboAttrLog::Mark& mark);
   /// Writes the record of the attribute's current value, or with a key of that entry's. A child
   /// that the peer doesn't know yet is announced with all that it has.
-  void write(std::size_t row, const void* key);
+  void write(std::size_t place, const void* key);
   /// Writes that a child has gone from this place. 0 stands for whatever is there.
-  void writeGone(std::size_t row, const void* key, NboAttrLog::EntityId id);
-  void writeTransaction(std::size_t row, NboAttrLog::Transaction type);
+  void writeGone(std::size_t place, const void* key, NboAttrLog::EntityId id);
+  void writeTransaction(std::size_t place, NboAttrLog::Transaction type);
   /// Writes which references of the peer wait here: a list doesn't have them.
-  void writeAwaited(std::size_t row);
+  void writeAwaited(std::size_t place);
   /// The peer has answered the question that precedes a collection.
-  void isAnswered(std::size_t row);
+  void answerHasCome(std::size_t place);
   /// The adapter of an entity that this one's holds, after telling the peer of it. Null if it isn't
   /// among what travels.
   StreamAdapter* announce(const Entity& child);
@@ -115,14 +115,14 @@ class StreamAdapter final : public Tracked<StreamAdapter, PtrInterface>,
   void onZeroReferences() override;
   bool isVisitedFirst() const override { return true; }
 
-  void unmark(std::size_t row, const std::string& key);
-  void peerHasSetReference(std::size_t row, const void* key);
+  void unmark(std::size_t place, const std::string& key);
+  void peerHasSetReference(std::size_t place, const void* key);
   [[noreturn]] void refuseChange(const NboAttrLog::Row& row) const;
   NboAttrLog::FlowIn& newFlowIn();
   template <class WriteValue>
   void writeEntry(const NboAttrLog::Row& row, const void* key, bool isDeleted,
                   const WriteValue& value);
-  void writeReference(std::size_t row, const void* key, const Entity* entity);
+  void writeReference(std::size_t place, const void* key, const Entity* entity);
   void writeChild(const NboAttrLog::Row& row, const void* key, Entity& child);
   void sendContent();
   void flowOutIsSent();

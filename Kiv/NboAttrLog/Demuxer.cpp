@@ -196,7 +196,7 @@ void Demuxer::resolveArrived() {
 // One side changes what the other has just let go: that is everyday business.
 void Demuxer::refuseUnknown(const MsgHeader& header) {
   if (header.entity <= (isOwnId(header.entity) ? newestId_ : newestOfPeer_))
-    return recordIsPassedOver();
+    return passOverRecord();
   throwRangeException(format("there is no entity %s for a record of attribute %s",
                              valueToStrep(header.entity), valueToStrep(header.attribute)));
 }

@@ -53,7 +53,7 @@ class Demuxer : private Connection::User {
   void adapterDel(StreamAdapter& adapter);
   /// A record that is passed over may announce an entity, with the peer's next identifier. What
   /// comes about that is passed over too.
-  void recordIsPassedOver() noexcept { newestOfPeer_ += 2; }
+  void passOverRecord() noexcept { newestOfPeer_ += 2; }
 
   /// Whether a change may be written at once: only if it doesn't overtake another one. What the
   /// peer gets whole keeps half of the buffer.

@@ -52,14 +52,14 @@ Entity* entityOf(const StreamAdapter& adapter, const Row& row) {
 /// While it exists, its record is being applied.
 class FlowIn::Applied : public Change {
  public:
-  Applied(FlowIn& flowIn, std::size_t itsRow, const void* itsKey, EntityId itsChild = 0)
-      : Change{itsRow, itsKey, itsChild}, flowIn_(flowIn) {
+  Applied(FlowIn& flowIn, std::size_t itsPlace, const void* itsKey, EntityId itsChild = 0)
+      : Change{itsPlace, itsKey, itsChild}, flowIn_(flowIn) {
     flowIn_.applied_ = this;
   }
   Applied(const Applied&) = delete;
   ~Applied() {
     flowIn_.applied_ = nullptr;
-    if (flowIn_.open_) flowIn_.unmark(row, key);
+    if (flowIn_.open_) flowIn_.unmark(place, key);
   }
 
  private:
@@ -74,22 +74,22 @@ inline void FlowIn::make(const Applied& applied, const Make& change) try {
 } catch (...) {
   if (!applied.isHeard) throw;
   adapter_.demuxer().reportException("an observer raised an error", &adapter_,
-                                     rowAt(applied.row).id());
+                                     rowAt(applied.place).id());
 }
 
-inline void FlowIn::set(std::size_t row, const void* key, const void* value) {
-  const Applied applied(*this, row, key);
-  make(applied, [&] { rowAt(row).access->set(adapter_.entity(), key, value); });
+inline void FlowIn::set(std::size_t place, const void* key, const void* value) {
+  const Applied applied(*this, place, key);
+  make(applied, [&] { rowAt(place).access->set(adapter_.entity(), key, value); });
 }
 
-void FlowIn::del(std::size_t row, const void* key) {
-  const Applied applied(*this, row, key);
-  make(applied, [&] { rowAt(row).access->del(adapter_.entity(), key); });
+void FlowIn::del(std::size_t place, const void* key) {
+  const Applied applied(*this, place, key);
+  make(applied, [&] { rowAt(place).access->del(adapter_.entity(), key); });
 }
 
 /// For an entry whose end must not keep the rest of the record from being applied.
-void FlowIn::delOrReport(std::size_t row, const void* key) {
-  adapter_.demuxer().applyOrReport(&adapter_, rowAt(row).id(), [&] { del(row, key); });
+void FlowIn::delOrReport(std::size_t place, const void* key) {
+  adapter_.demuxer().applyOrReport(&adapter_, rowAt(place).id(), [&] { del(place, key); });
 }
 
 void FlowIn::apply(AttributeId id, In& in) {
@@ -97,38 +97,38 @@ void FlowIn::apply(AttributeId id, In& in) {
   if (applied_) throwInternalException("entity reactor is already active");
   const Ptr<Entity> held = adapter_.entity();  // an observer may let it go
   if (positive(id) <= greatestSpecial) return applySpecial(id, in);
-  const auto [at, isDeleted] = placeOf(id);
-  const Row& row = rowAt(at);
-  if (isDeleted) return applyDeletion(at, in);
-  if (row.isChild) return applyChild(at, in);
-  if (row.isElement) return applyElement(at, in);
+  const auto [place, isDeleted] = targetOf(id);
+  const Row& row = rowAt(place);
+  if (isDeleted) return applyDeletion(place, in);
+  if (row.isChild) return applyChild(place, in);
+  if (row.isElement) return applyElement(place, in);
   AnyValue key(row.access->key, in);
-  if (row.isText) return applyText(at, key.address(), in);
-  if (isOvertaken(at, key.address())) return;
-  if (row.isReference) return applyReference(at, key.address(), in);
+  if (row.isText) return applyText(place, key.address(), in);
+  if (receiveListed(place, key.address())) return;
+  if (row.isReference) return applyReference(place, key.address(), in);
   AnyValue value(row.access->value, in);
   requireEnd(in);
-  applyValue(at, key.address(), value.address());
+  applyValue(place, key.address(), value.address());
 }
 
 void FlowIn::applySpecial(AttributeId id, In& in) {
   if (id == syncMode) return applySyncMode(in);
   if (id == transaction) {
-    const std::size_t row = placeOf(in.nextint()).row;
+    const std::size_t place = targetOf(in.nextint()).place;
     const auto type = static_cast<Transaction>(in.nextU8());
     requireEnd(in);
-    return applyTransaction(row, type);
+    return applyTransaction(place, type);
   }
   if (id == envelope || id == -envelope) return applyEnvelope(id, in);
   refuse(id);
 }
 
-inline FlowIn::Place FlowIn::placeOf(AttributeId id) const {
+inline FlowIn::Target FlowIn::targetOf(AttributeId id) const {
   const bool isDeleted = id < 0;
-  const std::size_t row = layout_.rowOf(positive(id));
-  if (row == Layout::none || (isDeleted && !rowAt(row).isCollection && !rowAt(row).isChild))
+  const std::size_t place = layout_.rowOf(positive(id));
+  if (place == Layout::none || (isDeleted && !rowAt(place).isCollection && !rowAt(place).isChild))
     refuse(id);
-  return {row, isDeleted};
+  return {place, isDeleted};
 }
 
 void FlowIn::refuseAll() const {
@@ -141,40 +141,40 @@ void FlowIn::refuse(AttributeId id) const {
                              String(adapter_.entity()->fwkType()->name), valueToStrep(id)));
 }
 
-Entry FlowIn::entryOf(std::size_t row, const void* key) const {
-  return {row, rowAt(row).keptKey(key)};
+Entry FlowIn::entryOf(std::size_t place, const void* key) const {
+  return {place, rowAt(place).keptKey(key)};
 }
 
-inline void FlowIn::applyValue(std::size_t row, const void* key, const void* value) {
-  forget(row, key);
-  set(row, key, value);
+inline void FlowIn::applyValue(std::size_t place, const void* key, const void* value) {
+  forget(place, key);
+  set(place, key, value);
 }
 
-void FlowIn::applyElement(std::size_t row, In& in) {
-  AnyValue element(rowAt(row).access->value, in);
+void FlowIn::applyElement(std::size_t place, In& in) {
+  AnyValue element(rowAt(place).access->value, in);
   requireEnd(in);
-  const void* key = rowAt(row).access->keyIn(element.address());
-  if (!isOvertaken(row, key)) applyValue(row, key, element.address());
+  const void* key = rowAt(place).access->keyIn(element.address());
+  if (!receiveListed(place, key)) applyValue(place, key, element.address());
 }
 
-void FlowIn::applyText(std::size_t row, const void* key, In& in) {
+void FlowIn::applyText(std::size_t place, const void* key, In& in) {
   const std::uint32_t left = in.nextU32(), size = in.readableBytes();
   if (size > (left & ~furtherPiece)) throwRangeException("a piece of a text goes beyond its end");
-  if (size < left) return applyPiece(entryOf(row, key), left, in);
+  if (size < left) return applyPiece(entryOf(place, key), left, in);
   const String text = String::filled(size, [&](char* to) { in.read(to, size); });
-  if (!isOvertaken(row, key)) applyValue(row, key, &text);
+  if (!receiveListed(place, key)) applyValue(place, key, &text);
 }
 
 // Each one unmarks the entry: the end of the list may come before the last one.
 void FlowIn::applyPiece(const Entry& entry, std::uint32_t left, In& in) {
   const std::uint32_t size = in.readableBytes();
-  rowAt(entry.first).withKey(entry.second, [&, row = entry.first](const void* key) {
+  rowAt(entry.first).withKey(entry.second, [&, place = entry.first](const void* key) {
     if (!(left & furtherPiece))
-      texts_.insert_or_assign(entry, Text{left, isOvertaken(row, key), {}});
+      texts_.insert_or_assign(entry, Text{left, receiveListed(place, key), {}});
     const auto text = texts_.find(entry);
     if (text == texts_.end() || text->second.left != (left & ~furtherPiece))
       throwRangeException("a piece of a text that hasn't begun");
-    unmark(row, key);
+    unmark(place, key);
     std::string& arrived = text->second.arrived;
     arrived.resize(arrived.size() + size);
     in.read(arrived.data() + arrived.size() - size, size);
@@ -183,55 +183,55 @@ void FlowIn::applyPiece(const Entry& entry, std::uint32_t left, In& in) {
     const Text whole = std::move(text->second);
     texts_.erase(text);
     const String value(whole.arrived);
-    if (!whole.isOvertaken) applyValue(row, key, &value);
+    if (!whole.isOvertaken) applyValue(place, key, &value);
   });
 }
 
-void FlowIn::applyDeletion(std::size_t row, In& in) {
-  AnyValue key(rowAt(row).isCollection ? rowAt(row).access->key : nullptr, in);
-  const EntityId id = rowAt(row).isChild && in.readableBytes() > 0 ? in.nextU64() : 0;
+void FlowIn::applyDeletion(std::size_t place, In& in) {
+  AnyValue key(rowAt(place).isCollection ? rowAt(place).access->key : nullptr, in);
+  const EntityId id = rowAt(place).isChild && in.readableBytes() > 0 ? in.nextU64() : 0;
   requireEnd(in);
-  if (rowAt(row).isChild) return applyGone(row, key.address(), id);
-  forget(row, key.address());
-  del(row, key.address());
+  if (rowAt(place).isChild) return applyGone(place, key.address(), id);
+  forget(place, key.address());
+  del(place, key.address());
 }
 
 /// The peer says which child has gone, or answers that it has heard so. 0 stands for whatever is
 /// there.
-void FlowIn::applyGone(std::size_t row, const void* key, EntityId id) {
-  children_.settle(row, key, id);
-  if (adapter_.demuxer().isOwner()) adapter_.writeGone(row, key, id);
+void FlowIn::applyGone(std::size_t place, const void* key, EntityId id) {
+  children_.settle(place, key, id);
+  if (adapter_.demuxer().isOwner()) adapter_.writeGone(place, key, id);
   const StreamAdapter* const its = adapter_.demuxer().adapterOf(id);
-  if (id ? its && its->entity() == children_.at(row, key) : !children_.isNewer(row, key))
-    del(row, key);
+  if (id ? its && its->entity() == children_.at(place, key) : !children_.isNewer(place, key))
+    del(place, key);
 }
 
 // A single child may just have given way to one of another name. The owner, if it has yet to say
 // what it has there, may have that one.
 void FlowIn::childHasGone(const Entity& child, EntityId id) {
-  const std::size_t row = layout_.rowOf(child.parentAttrId());
-  const Row& its = rowAt(row);
-  const void* const key = its.isCollection ? its.access->collection->keyOf(&child) : nullptr;
-  const bool isLeftOpen = !id && !key && children_.at(row, nullptr);
-  if (!isLeftOpen && !isOfRecord(row, key)) children_.leave(row, key, id);
+  const std::size_t place = layout_.rowOf(child.parentAttrId());
+  const Row& row = rowAt(place);
+  const void* const key = row.isCollection ? row.access->collection->keyOf(&child) : nullptr;
+  const bool isLeftOpen = !id && !key && children_.at(place, nullptr);
+  if (!isLeftOpen && !isOfRecord(place, key)) children_.leave(place, key, id);
 }
 
-void FlowIn::applyReference(std::size_t row, void* key, In& in) {
+void FlowIn::applyReference(std::size_t place, void* key, In& in) {
   const EntityId sent = in.nextU64();
   requireEnd(in);
   const EntityId id = sent & ~comesLater;
   const bool hasCome = id && id != sent;
-  if (sent == isAwaited || (hasCome && !unresolved_.contains(entryOf(row, key))))
-    return unmark(row, key);
+  if (sent == isAwaited || (hasCome && !unresolved_.contains(entryOf(place, key))))
+    return unmark(place, key);
   const StreamAdapter* referred = id ? adapter_.demuxer().adapterOf(id) : nullptr;
-  Entity* entity = referred ? entityOf(*referred, rowAt(row)) : nullptr;
-  forget(row, key);
+  Entity* entity = referred ? entityOf(*referred, rowAt(place)) : nullptr;
+  forget(place, key);
   if (sent && !entity) {
-    const Entry entry = entryOf(row, key);
+    const Entry entry = entryOf(place, key);
     unresolved_[entry] = id;
     if (id) adapter_.demuxer().waitFor(id, adapter_, entry);
   }
-  set(row, key, entity);
+  set(place, key, entity);
 }
 
 void FlowIn::entityArrived(EntityId id, const Entry& entry) {
@@ -245,7 +245,7 @@ void FlowIn::entityArrived(EntityId id, const Entry& entry) {
 }
 
 void FlowIn::sendNewer() {
-  for (const auto& [row, key] : newer_) adapter_.mark(row, key);
+  for (const auto& [place, key] : newer_) adapter_.mark(place, key);
 }
 
 void FlowIn::waitNoMore(const Entry& entry) {
@@ -260,9 +260,9 @@ void FlowIn::end() {
   forgetNewer(0, Layout::none);
 }
 
-void FlowIn::waitNoMore(std::size_t firstRow, std::size_t endRow) {
-  const auto first = unresolved_.lower_bound({firstRow, {}});
-  const auto end = unresolved_.lower_bound({endRow, {}});
+void FlowIn::waitNoMore(std::size_t firstPlace, std::size_t endPlace) {
+  const auto first = unresolved_.lower_bound({firstPlace, {}});
+  const auto end = unresolved_.lower_bound({endPlace, {}});
   for (auto each = first; each != end; ++each)
     adapter_.demuxer().waitNoMore(each->second, adapter_, each->first);
   unresolved_.erase(first, end);
@@ -270,8 +270,8 @@ void FlowIn::waitNoMore(std::size_t firstRow, std::size_t endRow) {
 
 // A child that was created with other arguments is in the way. `bytesFromId` is how much there is
 // from the new child's identifier on, or 0 if that comes next and last.
-void FlowIn::applyChild(std::size_t row, In& in, std::uint32_t bytesFromId) {
-  const AttributeAccess& access = *rowAt(row).access;
+void FlowIn::applyChild(std::size_t place, In& in, std::uint32_t bytesFromId) {
+  const AttributeAccess& access = *rowAt(place).access;
   AnyValue key(access.key, in);
   AnyValue further(access.further, in);
   if (bytesFromId > 0) {
@@ -283,27 +283,27 @@ void FlowIn::applyChild(std::size_t row, In& in, std::uint32_t bytesFromId) {
   if (bytesFromId == 0) requireEnd(in);
   Demuxer& demuxer = adapter_.demuxer();
   Entity* const owner = adapter_.entity();
-  const void* const at = rowAt(row).isCollection ? key.address() : nullptr;
-  const Ptr<Entity> known = children_.at(row, at);
-  const StreamAdapter* const its = children_.adapterAt(row, at);
-  unmark(row, at);
+  const void* const at = rowAt(place).isCollection ? key.address() : nullptr;
+  const Ptr<Entity> known = children_.at(place, at);
+  const StreamAdapter* const its = children_.adapterAt(place, at);
+  unmark(place, at);
   if (its && its->id() == id) return;
-  if (children_.isNewer(row, at)) {
+  if (children_.isNewer(place, at)) {
     demuxer.hasMetIs(true);
-    if (known && !its) adapter_.write(row, at);
-    return demuxer.recordIsPassedOver();
+    if (known && !its) adapter_.write(place, at);
+    return demuxer.passOverRecord();
   }
   demuxer.requireFree(id);
   const auto create = [&] {
-    const Applied applied(*this, row, key.address(), id);
+    const Applied applied(*this, place, key.address(), id);
     make(applied, [&] { access.set(owner, key.address(), further.address()); });
-    if (!applied.isHeard) bindChild(children_.at(row, at));
+    if (!applied.isHeard) bindChild(children_.at(place, at));
   };
   try {
     const Expect inTheWay(Exception::Id::nameInUse);
     create();
   } catch (const NameInUseException&) {
-    delOrReport(row, key.address());
+    delOrReport(place, key.address());
     create();
   }
   StreamAdapter* const made = demuxer.isOwner() && known ? demuxer.adapterOf(id) : nullptr;
@@ -317,36 +317,36 @@ void FlowIn::bindChild(Entity* child) {
 }
 
 // An observer may be told of a key that equals the record's.
-bool FlowIn::isOfRecord(std::size_t row, const void* key) const {
-  return applied_ && applied_->row == row && !applied_->isHeard &&
-         (!key || isSameKey(*rowAt(row).access->key, key, applied_->key));
+bool FlowIn::isOfRecord(std::size_t place, const void* key) const {
+  return applied_ && applied_->place == place && !applied_->isHeard &&
+         (!key || isSameKey(*rowAt(place).access->key, key, applied_->key));
 }
 
 // A child that is in the way goes before the new one is heard of.
-bool FlowIn::isApplyingSame(std::size_t row, const void* key) {
-  if (!isOfRecord(row, key)) {
-    overtake(row, key);
+bool FlowIn::hearAny(std::size_t place, const void* key) {
+  if (!isOfRecord(place, key)) {
+    overtake(place, key);
     return false;
   }
   if (applied_->child)
-    bindChild(children_.at(row, key));
+    bindChild(children_.at(place, key));
   else
     applied_->isHeard = true;
   return true;
 }
 
 /// What is on its way from the peer about an entry is older than what is here now.
-void FlowIn::overtake(std::size_t row, const void* key) {
-  const bool isListed = !(unlisted_ & bit(row));
+void FlowIn::overtake(std::size_t place, const void* key) {
+  const bool isListed = !(unlisted_ & bit(place));
   if (isListed && unresolved_.empty() && texts_.empty()) return;
-  const Entry entry = entryOf(row, key);
+  const Entry entry = entryOf(place, key);
   waitNoMore(entry);
   if (const auto text = texts_.find(entry); text != texts_.end()) text->second.isOvertaken = true;
   if (!isListed) newer_.insert(entry);
 }
 
-inline void FlowIn::forget(std::size_t row, const void* key) {
-  if (!(unresolved_.empty() && texts_.empty() && newer_.empty())) forget(entryOf(row, key));
+inline void FlowIn::forget(std::size_t place, const void* key) {
+  if (!(unresolved_.empty() && texts_.empty() && newer_.empty())) forget(entryOf(place, key));
 }
 
 void FlowIn::forget(const Entry& entry) {
@@ -355,22 +355,22 @@ void FlowIn::forget(const Entry& entry) {
   newer_.erase(entry);
 }
 
-/// Whether what the peer lists is older than what is here.
-bool FlowIn::isOvertaken(std::size_t row, const void* key) {
-  if (!(unlisted_ & bit(row))) return false;
-  const bool isNewer = !newer_.empty() && newer_.contains(entryOf(row, key));
-  if (isNewer) unmark(row, key);
-  if (!rowAt(row).isCollection) listEnds(row);
+/// The peer tells of an entry, perhaps in a list. Returns whether that is older than what is here.
+bool FlowIn::receiveListed(std::size_t place, const void* key) {
+  if (!(unlisted_ & bit(place))) return false;
+  const bool isNewer = !newer_.empty() && newer_.contains(entryOf(place, key));
+  if (isNewer) unmark(place, key);
+  if (!rowAt(place).isCollection) listEnds(place);
   return isNewer;
 }
 
-void FlowIn::listEnds(std::size_t row) {
-  unlisted_ &= ~bit(row);
-  forgetNewer(row, row + 1);
+void FlowIn::listEnds(std::size_t place) {
+  unlisted_ &= ~bit(place);
+  forgetNewer(place, place + 1);
 }
 
-void FlowIn::forgetNewer(std::size_t firstRow, std::size_t endRow) {
-  newer_.erase(newer_.lower_bound({firstRow, {}}), newer_.lower_bound({endRow, {}}));
+void FlowIn::forgetNewer(std::size_t firstPlace, std::size_t endPlace) {
+  newer_.erase(newer_.lower_bound({firstPlace, {}}), newer_.lower_bound({endPlace, {}}));
 }
 
 // The lengths are those of the envelope's head, from its start on, and of what lies before the
@@ -385,81 +385,81 @@ void FlowIn::applyEnvelope(AttributeId id, In& in) {
   const auto left = [&] { return head - (payload - in.readableBytes()); };
   while (left() >= 4) {
     const AttributeId candidate = in.nextint();
-    const std::size_t row = layout_.rowOf(positive(candidate));
-    if (row == Layout::none || !rowAt(row).isChild) continue;
+    const std::size_t place = layout_.rowOf(positive(candidate));
+    if (place == Layout::none || !rowAt(place).isChild) continue;
     id = candidate;
     break;
   }
   in.nextBytes(left());
   if (id > 0) in.nextU32();
-  const Place place = placeOf(id);
-  if (idOffset > 0 && !place.isDeleted && idOffset + sizeof(EntityId) > payload)
+  const Target target = targetOf(id);
+  if (idOffset > 0 && !target.isDeleted && idOffset + sizeof(EntityId) > payload)
     throwRangeException("the envelope's offset of the identifier lies behind the record");
-  if (place.isDeleted) return applyDeletion(place.row, in);
-  applyChild(place.row, in, idOffset > 0 ? payload - idOffset : 0);
+  if (target.isDeleted) return applyDeletion(target.place, in);
+  applyChild(target.place, in, idOffset > 0 ? payload - idOffset : 0);
 }
 
-void FlowIn::applyTransaction(std::size_t row, Transaction type) {
-  if (type == Transaction::question) return answer(row);
-  if (type == Transaction::answer) return adapter_.isAnswered(row);
-  if (!rowAt(row).isCollection) return;
-  if (type == Transaction::begin) markEntries(row);
-  if (type == Transaction::end) deleteMarked(row);
+void FlowIn::applyTransaction(std::size_t place, Transaction type) {
+  if (type == Transaction::question) return answer(place);
+  if (type == Transaction::answer) return adapter_.answerHasCome(place);
+  if (!rowAt(place).isCollection) return;
+  if (type == Transaction::begin) markEntries(place);
+  if (type == Transaction::end) deleteMarked(place);
 }
 
 // What is marked here and not sent is newer than the list that follows, as is all that changes from
 // now on. What has been sent arrives before the answer.
-void FlowIn::answer(std::size_t row) {
+void FlowIn::answer(std::size_t place) {
   if (adapter_.demuxer().isOwner()) throwRangeException("only the owner asks for a collection");
-  if (unlisted_ & bit(row)) throwRangeException("a collection was asked for twice");
-  unlisted_ |= bit(row);
+  if (unlisted_ & bit(place)) throwRangeException("a collection was asked for twice");
+  unlisted_ |= bit(place);
   if (const FlowOut* flowOut = adapter_.flowOut())
-    flowOut->forEachMark(row, [&](const std::string& key) { newer_.emplace(row, key); });
-  adapter_.writeTransaction(row, Transaction::answer);
+    flowOut->forEachMark(place, [&](const std::string& key) { newer_.emplace(place, key); });
+  adapter_.writeTransaction(place, Transaction::answer);
 }
 
 void FlowIn::applySyncMode(In& in) {
   constexpr std::uint32_t resynchronising = 2;
   const std::uint32_t mode = in.nextU32();
   requireEnd(in);
-  for (std::size_t row = 0; row < adapter_.layout().rows().size() && adapter_.entity(); ++row)
-    if (rowAt(row).isCollection)
-      applyTransaction(row, mode == resynchronising ? Transaction::begin : Transaction::end);
+  for (std::size_t place = 0; place < adapter_.layout().rows().size() && adapter_.entity(); ++place)
+    if (rowAt(place).isCollection)
+      applyTransaction(place, mode == resynchronising ? Transaction::begin : Transaction::end);
 }
 
-void FlowIn::markEntries(std::size_t row) {
-  const CollectionAccess& entries = *rowAt(row).access->collection;
+void FlowIn::markEntries(std::size_t place) {
+  const CollectionAccess& entries = *rowAt(place).access->collection;
   const Entity* owner = adapter_.entity();
   for (PtrInterface* entry = entries.from(owner, nullptr); entry;
        entry = entries.behind(owner, entries.keyOf(entry))) {
     entry->kivMarkedForDeletionIs(true);
-    open_ |= bit(row);
+    open_ |= bit(place);
   }
-  waitNoMore(row, row + 1);
+  waitNoMore(place, place + 1);
 }
 
-void FlowIn::unmark(std::size_t row, const void* key) {
-  const AttributeAccess& access = *rowAt(row).access;
+void FlowIn::unmark(std::size_t place, const void* key) {
+  const AttributeAccess& access = *rowAt(place).access;
   const Entity* owner = adapter_.entity();
-  if (open_ & bit(row) && owner && access.get(owner, key))
+  if (open_ & bit(place) && owner && access.get(owner, key))
     access.collection->from(owner, key)->kivMarkedForDeletionIs(false);
 }
 
 // An observer that lets the entity go ends it all.
-void FlowIn::deleteMarked(std::size_t row) {
-  const bool isOpen = std::exchange(open_, open_ & ~bit(row)) & bit(row);
+void FlowIn::deleteMarked(std::size_t place) {
+  const bool isOpen = std::exchange(open_, open_ & ~bit(place)) & bit(place);
   Entity* const owner = adapter_.entity();
-  const CollectionAccess& entries = *rowAt(row).access->collection;
+  const CollectionAccess& entries = *rowAt(place).access->collection;
   Ptr<PtrInterface> entry;
   for (entry = isOpen ? entries.from(owner, nullptr) : nullptr; entry && adapter_.entity();
        entry = entries.behind(owner, entries.keyOf(entry.get()))) {
     if (!entry->kivMarkedForDeletion()) continue;
     entry->kivMarkedForDeletionIs(false);
     const void* const key = entries.keyOf(entry.get());
-    if (rowAt(row).isChild ? !children_.isNewer(row, key) : !isOvertaken(row, key))
-      delOrReport(row, key);
+    if (rowAt(place).isChild ? !children_.isNewer(place, key) : !receiveListed(place, key))
+      delOrReport(place, key);
   }
-  listEnds(row);
+  listEnds(place);
 }
 
 }  // namespace Kiv::NboAttrLog

@@ -22,12 +22,12 @@ class FlowIn {
   /// Applies a record of the peer: all of it, or nothing if that raises an exception. What an
   /// observer raises is only reported.
   void apply(AttributeId id, In& in);
-  /// Whether a change is the one that a record makes, which the peer knows. Every other change is a
-  /// local one, also if an observer makes it meanwhile, to the same value.
-  bool isApplying(std::size_t row, const void* key) {
-    const bool isItsOwnKey = applied_ && applied_->key == key && applied_->row == row;
+  /// Hears of a change. Returns whether it is the one that a record makes, which the peer knows.
+  /// Every other change is a local one, also if an observer makes it meanwhile, to the same value.
+  bool hear(std::size_t place, const void* key) {
+    const bool isItsOwnKey = applied_ && applied_->key == key && applied_->place == place;
     if (isItsOwnKey && !applied_->isHeard && !applied_->child) return applied_->isHeard = true;
-    return isApplyingSame(row, key);
+    return hearAny(place, key);
   }
   /// The owner goes on to list all of the entity. Only where this end changes it too is that of
   /// note.
@@ -42,9 +42,9 @@ class FlowIn {
   void entityArrived(EntityId id, const Entry& entry);
   /// Calls `use` with the key of each reference that waits.
   template <class Use>
-  void forEachUnresolved(std::size_t row, const Use& use) const {
-    for (auto each = unresolved_.lower_bound({row, {}});
-         each != unresolved_.end() && each->first.first == row; ++each)
+  void forEachUnresolved(std::size_t place, const Use& use) const {
+    for (auto each = unresolved_.lower_bound({place, {}});
+         each != unresolved_.end() && each->first.first == place; ++each)
       use(each->first.second);
   }
   /// The adapter has ended: nothing more is awaited.
@@ -53,7 +53,7 @@ class FlowIn {
  private:
   /// What the record that is being applied changes.
   struct Change {
-    std::size_t row;
+    std::size_t place;
     const void* key;
     EntityId child = 0;  // that it announces
     bool isHeard = false;
@@ -65,50 +65,50 @@ class FlowIn {
     bool isOvertaken;  // by a change that was made here meanwhile
     std::string arrived;
   };
-  struct Place {
-    std::size_t row;
+  struct Target {
+    std::size_t place;
     bool isDeleted;
   };
-  const Row& rowAt(std::size_t row) const noexcept { return layout_.rows()[row]; }
-  bool isApplyingSame(std::size_t row, const void* key);
-  bool isOfRecord(std::size_t row, const void* key) const;
-  Place placeOf(AttributeId id) const;
+  const Row& rowAt(std::size_t place) const noexcept { return layout_.rows()[place]; }
+  bool hearAny(std::size_t place, const void* key);
+  bool isOfRecord(std::size_t place, const void* key) const;
+  Target targetOf(AttributeId id) const;
   [[noreturn]] void refuseAll() const;
   [[noreturn]] void refuse(AttributeId id) const;
-  Entry entryOf(std::size_t row, const void* key) const;
+  Entry entryOf(std::size_t place, const void* key) const;
 
   void applySpecial(AttributeId id, In& in);
-  void applyReference(std::size_t row, void* key, In& in);
-  void applyChild(std::size_t row, In& in, std::uint32_t bytesFromId = 0);
-  void applyDeletion(std::size_t row, In& in);
-  void applyGone(std::size_t row, const void* key, EntityId id);
+  void applyReference(std::size_t place, void* key, In& in);
+  void applyChild(std::size_t place, In& in, std::uint32_t bytesFromId = 0);
+  void applyDeletion(std::size_t place, In& in);
+  void applyGone(std::size_t place, const void* key, EntityId id);
   void applyEnvelope(AttributeId id, In& in);
   template <class Make>
   void make(const Applied& applied, const Make& change);
-  void set(std::size_t row, const void* key, const void* value);
-  void del(std::size_t row, const void* key);
-  void delOrReport(std::size_t row, const void* key);
+  void set(std::size_t place, const void* key, const void* value);
+  void del(std::size_t place, const void* key);
+  void delOrReport(std::size_t place, const void* key);
   void bindChild(Entity* child);
 
-  void applyValue(std::size_t row, const void* key, const void* value);
-  void applyElement(std::size_t row, In& in);
-  void applyText(std::size_t row, const void* key, In& in);
+  void applyValue(std::size_t place, const void* key, const void* value);
+  void applyElement(std::size_t place, In& in);
+  void applyText(std::size_t place, const void* key, In& in);
   void applyPiece(const Entry& entry, std::uint32_t left, In& in);
 
-  void applyTransaction(std::size_t row, Transaction type);
+  void applyTransaction(std::size_t place, Transaction type);
   void applySyncMode(In& in);
-  void markEntries(std::size_t row);
-  void unmark(std::size_t row, const void* key);
-  void deleteMarked(std::size_t row);
-  void answer(std::size_t row);
-  void overtake(std::size_t row, const void* key);
-  void forget(std::size_t row, const void* key);
+  void markEntries(std::size_t place);
+  void unmark(std::size_t place, const void* key);
+  void deleteMarked(std::size_t place);
+  void answer(std::size_t place);
+  void overtake(std::size_t place, const void* key);
+  void forget(std::size_t place, const void* key);
   void forget(const Entry& entry);
   void waitNoMore(const Entry& entry);
-  void waitNoMore(std::size_t firstRow, std::size_t endRow);
-  void forgetNewer(std::size_t firstRow, std::size_t endRow);
-  bool isOvertaken(std::size_t row, const void* key);
-  void listEnds(std::size_t row);
+  void waitNoMore(std::size_t firstPlace, std::size_t endPlace);
+  void forgetNewer(std::size_t firstPlace, std::size_t endPlace);
+  bool receiveListed(std::size_t place, const void* key);
+  void listEnds(std::size_t place);
 
   StreamAdapter& adapter_;
   const Layout& layout_;  // the adapter's: every record starts with it

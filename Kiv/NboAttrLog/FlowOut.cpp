@@ -54,63 +54,64 @@ bool FlowOut::isInPieces(const StreamAdapter& adapter, const Row& row, const voi
 FlowOut::FlowOut(StreamAdapter& adapter) : adapter_(adapter) { adapter.demuxer().lackingInc(1); }
 
 FlowOut::FlowOut(StreamAdapter& adapter, std::shared_ptr<void> untilSent) : FlowOut(adapter) {
-  for (std::size_t row = 0; row < adapter.layout().rows().size(); ++row) unlisted_ |= bit(row);
+  for (std::size_t place = 0; place < adapter.layout().rows().size(); ++place)
+    unlisted_ |= bit(place);
   untilSent_ = std::move(untilSent);
 }
 
 FlowOut::~FlowOut() { adapter_.demuxer().lackingInc(-1); }
 
-Mark& FlowOut::markOf(std::size_t row, std::string key) {
-  const auto [at, isNew] = marks_[row].marks.try_emplace(std::move(key));
+Mark& FlowOut::markOf(std::size_t place, std::string key) {
+  const auto [at, isNew] = marks_[place].marks.try_emplace(std::move(key));
   Mark& mark = at->second;
   if (isNew) {
     mark.adapter = &adapter_;
-    mark.row = static_cast<std::uint8_t>(row);
+    mark.place = static_cast<std::uint8_t>(place);
     mark.key = &at->first;
     adapter_.demuxer().marks().push_back(mark);
   }
   return mark;
 }
 
-void FlowOut::unmark(std::size_t row, const std::string& key) {
-  const auto marked = marks_.find(row);
+void FlowOut::unmark(std::size_t place, const std::string& key) {
+  const auto marked = marks_.find(place);
   if (marked == marks_.end()) return;
   marked->second.marks.erase(key);
   if (marked->second.marks.empty()) marks_.erase(marked);
 }
 
-bool FlowOut::isMarked(std::size_t row, const std::string& key) const {
-  const auto marked = marks_.find(row);
+bool FlowOut::isMarked(std::size_t place, const std::string& key) const {
+  const auto marked = marks_.find(place);
   return marked != marks_.end() && marked->second.marks.contains(key);
 }
 
 // What changes while the peer is asked is listed after that. Only a text may be on its way already.
-void FlowOut::mark(std::size_t row, std::string key) {
-  if (isAsked(row) && !isMarked(row, key)) return;
-  const Row& its = adapter_.rowAt(row);
-  if (const Mark& mark = markOf(row, std::move(key)); mark.text) mark.text->isOutdated = true;
-  if (isAsked(row) || !its.isCollection || its.isChild || !adapter_.demuxer().isOwner()) return;
-  const Marked& marked = marks_[row];
-  const std::size_t entries = its.access->collection->count(adapter_.entity());
-  if (marked.marks.size() > entries + marked.kept + mostMarks) listInstead(row);
+void FlowOut::mark(std::size_t place, std::string key) {
+  if (isAsked(place) && !isMarked(place, key)) return;
+  const Row& row = adapter_.rowAt(place);
+  if (const Mark& mark = markOf(place, std::move(key)); mark.text) mark.text->isOutdated = true;
+  if (isAsked(place) || !row.isCollection || row.isChild || !adapter_.demuxer().isOwner()) return;
+  const Marked& marked = marks_[place];
+  const std::size_t entries = row.access->collection->count(adapter_.entity());
+  if (marked.marks.size() > entries + marked.kept + mostMarks) listInstead(place);
 }
 
 // Of a text that has begun, the peer must hear what becomes of it.
-void FlowOut::listInstead(std::size_t row) {
-  Marked& marked = marks_[row];
+void FlowOut::listInstead(std::size_t place) {
+  Marked& marked = marks_[place];
   std::erase_if(marked.marks, [](const auto& each) { return !each.second.text; });
   marked.kept = marked.marks.size();
-  if (marked.marks.empty()) marks_.erase(row);
-  adapter_.demuxer().references().forget(adapter_, row);
-  if (unlisted_ & bit(row) && row_ != row) return;
+  if (marked.marks.empty()) marks_.erase(place);
+  adapter_.demuxer().references().forget(adapter_, place);
+  if (unlisted_ & bit(place) && place_ != place) return;
   if (!(unlisted_ | again_)) adapter_.demuxer().schedule(adapter_);
-  again_ |= bit(row);
+  again_ |= bit(place);
 }
 
 // The keys of an ordered collection are numbers, which travel with the most significant byte first.
-void FlowOut::putInOrder(std::size_t row) {
+void FlowOut::putInOrder(std::size_t place) {
   std::vector<Mark*> marks;
-  for (auto& [key, mark] : marks_[row].marks) marks.push_back(&mark);
+  for (auto& [key, mark] : marks_[place].marks) marks.push_back(&mark);
   std::ranges::sort(marks, std::greater(),
                     [](const Mark* mark) -> const std::string& { return *mark->key; });
   for (Mark* mark : marks) {
@@ -121,26 +122,26 @@ void FlowOut::putInOrder(std::size_t row) {
 }
 
 void FlowOut::send(Mark& first) {
-  const std::size_t row = first.row;
-  const Row& its = adapter_.rowAt(row);
-  if (its.isOrdered && !first.isInOrder) putInOrder(row);
-  Mark& mark = its.isOrdered ? adapter_.demuxer().marks().front() : first;
+  const std::size_t place = first.place;
+  const Row& row = adapter_.rowAt(place);
+  if (row.isOrdered && !first.isInOrder) putInOrder(place);
+  Mark& mark = row.isOrdered ? adapter_.demuxer().marks().front() : first;
   const std::string key = *mark.key;
-  its.withKey(key, [&](const void* decoded) {
-    if (mark.text || isInPieces(adapter_, its, decoded)) return sendPiece(mark, decoded);
-    unmark(row, key);
-    write(row, decoded);
+  row.withKey(key, [&](const void* decoded) {
+    if (mark.text || isInPieces(adapter_, row, decoded)) return sendPiece(mark, decoded);
+    unmark(place, key);
+    write(place, decoded);
   });
 }
 
 Mark::Text& FlowOut::begin(Mark& mark, const void* key) {
   if (!mark.text)
-    mark.text.reset(new Mark::Text{textAt(adapter_.get(adapter_.rowAt(mark.row), key))});
+    mark.text.reset(new Mark::Text{textAt(adapter_.get(adapter_.rowAt(mark.place), key))});
   return *mark.text;
 }
 
 void FlowOut::sendPiece(Mark& mark, const void* key) {
-  const Row& row = adapter_.rowAt(mark.row);
+  const Row& row = adapter_.rowAt(mark.place);
   Mark::Text& text = begin(mark, key);
   const std::uint32_t left = text.text.length() - text.sent;
   const auto size = static_cast<std::uint32_t>(std::min<std::size_t>(pieceSize(adapter_), left));
@@ -152,20 +153,20 @@ void FlowOut::sendPiece(Mark& mark, const void* key) {
   record.end();
   text.sent += size;
   if (size < left) return;
-  if (!text.isOutdated) return unmark(mark.row, std::string(*mark.key));
+  if (!text.isOutdated) return unmark(mark.place, std::string(*mark.key));
   mark.text.reset();
   mark.unlink();
   adapter_.demuxer().marks().push_back(mark);
 }
 
-void FlowOut::write(std::size_t row, const void* key) {
-  adapter_.demuxer().sendOrReport([&] { adapter_.write(row, key); });
+void FlowOut::write(std::size_t place, const void* key) {
+  adapter_.demuxer().sendOrReport([&] { adapter_.write(place, key); });
 }
 
 // An identifier says which child is meant: no need to ask for those.
 void FlowOut::askFirst() {
-  for (std::size_t row = 0; row < adapter_.layout().rows().size(); ++row)
-    if (!adapter_.rowAt(row).isChild) again_ |= bit(row);
+  for (std::size_t place = 0; place < adapter_.layout().rows().size(); ++place)
+    if (!adapter_.rowAt(place).isChild) again_ |= bit(place);
   unlisted_ &= ~again_;
   listAgain();
 }
@@ -182,19 +183,19 @@ void FlowOut::listAgain() {
                               Transaction::question);
 }
 
-void FlowOut::isAnswered(std::size_t row) {
+void FlowOut::answerHasCome(std::size_t place) {
   if (!(unlisted_ | again_)) adapter_.demuxer().schedule(adapter_);
-  asked_ &= ~bit(row);
-  unlisted_ |= bit(row);
+  asked_ &= ~bit(place);
+  unlisted_ |= bit(place);
 }
 
 bool FlowOut::list() {
   if (!unlisted_) listAgain();
   while (unlisted_) {
     if (!adapter_.demuxer().hasRoom()) return false;
-    if (row_ == Layout::none) row_ = static_cast<std::size_t>(std::countr_zero(unlisted_));
+    if (place_ == Layout::none) place_ = static_cast<std::size_t>(std::countr_zero(unlisted_));
     if (!listRow()) return false;
-    unlisted_ &= ~bit(std::exchange(row_, Layout::none));
+    unlisted_ &= ~bit(std::exchange(place_, Layout::none));
   }
   if (!asked_) untilSent_.reset();
   if (again_) adapter_.demuxer().schedule(adapter_);
@@ -202,46 +203,46 @@ bool FlowOut::list() {
 }
 
 bool FlowOut::listRow() {
-  const Row& its = adapter_.rowAt(row_);
-  if (!its.isCollection) {
+  const Row& row = adapter_.rowAt(place_);
+  if (!row.isCollection) {
     listEntry(nullptr);
     return true;
   }
-  const CollectionAccess& entries = *its.access->collection;
+  const CollectionAccess& entries = *row.access->collection;
   const Entity* owner = adapter_.entity();
   PtrInterface* entry = nullptr;
   if (const auto bookmark = std::exchange(bookmark_, std::nullopt)) {
-    its.withKey(*bookmark, [&](const void* key) { entry = entries.from(owner, key); });
+    row.withKey(*bookmark, [&](const void* key) { entry = entries.from(owner, key); });
   } else {
-    adapter_.writeTransaction(row_, Transaction::begin);
-    if (its.isReference) {
-      adapter_.demuxer().references().forget(adapter_, row_);
-      adapter_.writeAwaited(row_);
+    adapter_.writeTransaction(place_, Transaction::begin);
+    if (row.isReference) {
+      adapter_.demuxer().references().forget(adapter_, place_);
+      adapter_.writeAwaited(place_);
     }
     entry = entries.from(owner, nullptr);
   }
   for (; entry; entry = entries.behind(owner, entries.keyOf(entry))) {
     const void* key = entries.keyOf(entry);
     if (!adapter_.demuxer().hasRoom()) {
-      bookmark_ = its.keptKey(key);
+      bookmark_ = row.keptKey(key);
       return false;
     }
     listEntry(key);
   }
-  adapter_.writeTransaction(row_, Transaction::end);
+  adapter_.writeTransaction(place_, Transaction::end);
   return true;
 }
 
 // Who waits for the list waits for its long texts too.
 void FlowOut::listEntry(const void* key) {
-  const Row& row = adapter_.rowAt(row_);
+  const Row& row = adapter_.rowAt(place_);
   if (isInPieces(adapter_, row, key)) {
-    Mark& mark = markOf(row_, row.keptKey(key));
+    Mark& mark = markOf(place_, row.keptKey(key));
     if (untilSent_) begin(mark, key).untilSent = untilSent_;
     return sendPiece(mark, key);
   }
-  if (!marks_.empty()) unmark(row_, row.keptKey(key));
-  write(row_, key);
+  if (!marks_.empty()) unmark(place_, row.keptKey(key));
+  write(place_, key);
 }
 
 }  // namespace Kiv::NboAttrLog

@@ -27,26 +27,26 @@ class FlowOut {
   bool isSent() const noexcept { return !(unlisted_ | again_ | asked_) && marks_.empty(); }
 
   /// The key is as Row::keptKey() gives it.
-  void mark(std::size_t row, std::string key);
-  void unmark(std::size_t row, const std::string& key);
+  void mark(std::size_t place, std::string key);
+  void unmark(std::size_t place, const std::string& key);
   /// Sends the entry's latest value, or the next piece of it. Only that leaves a mark.
   void send(Mark& mark);
   /// Sends what the peer has to get whole while there is room. Returns whether that was all.
   bool list();
 
   /// The peer gets this single value now. Returns whether it was yet to be listed.
-  bool unlist(std::size_t row) noexcept {
-    return std::exchange(unlisted_, unlisted_ & ~bit(row)) & bit(row);
+  bool unlist(std::size_t place) noexcept {
+    return std::exchange(unlisted_, unlisted_ & ~bit(place)) & bit(place);
   }
   /// Lets the peer be asked before it gets what is in the entity itself.
   void askFirst();
   /// Whether the peer has been asked for this collection. Until it answers, nothing of it is sent.
-  bool isAsked(std::size_t row) const noexcept { return asked_ & bit(row); }
-  void isAnswered(std::size_t row);
+  bool isAsked(std::size_t place) const noexcept { return asked_ & bit(place); }
+  void answerHasCome(std::size_t place);
 
   template <class Use>
-  void forEachMark(std::size_t row, const Use& use) const {
-    if (const auto marked = marks_.find(row); marked != marks_.end())
+  void forEachMark(std::size_t place, const Use& use) const {
+    if (const auto marked = marks_.find(place); marked != marks_.end())
       for (const auto& [key, mark] : marked->second.marks) use(key);
   }
 
@@ -59,15 +59,15 @@ class FlowOut {
     std::size_t kept = 0;  // when the others were last dropped
   };
 
-  bool isMarked(std::size_t row, const std::string& key) const;
-  Mark& markOf(std::size_t row, std::string key);
-  void putInOrder(std::size_t row);
-  void listInstead(std::size_t row);
+  bool isMarked(std::size_t place, const std::string& key) const;
+  Mark& markOf(std::size_t place, std::string key);
+  void putInOrder(std::size_t place);
+  void listInstead(std::size_t place);
   void listAgain();
 
   bool listRow();
   void listEntry(const void* key);
-  void write(std::size_t row, const void* key);
+  void write(std::size_t place, const void* key);
   Mark::Text& begin(Mark& mark, const void* key);
   void sendPiece(Mark& mark, const void* key);
 
@@ -76,7 +76,7 @@ class FlowOut {
   std::uint64_t unlisted_ = 0;           // a bit for each attribute to be sent whole
   std::uint64_t again_ = 0;              // and for each one behind those
   std::uint64_t asked_ = 0;              // and for each one that the peer was asked for
-  std::size_t row_ = Layout::none;       // that is being sent whole
+  std::size_t place_ = Layout::none;     // that is being sent whole
   std::optional<std::string> bookmark_;  // where that goes on
   std::shared_ptr<void> untilSent_;
 };

@@ -48,7 +48,7 @@ constexpr AttributeId positive(AttributeId id) noexcept {
 using Entry = std::pair<std::size_t, std::string>;
 
 /// The bit of a row in the words that mark some of them.
-constexpr std::uint64_t bit(std::size_t row) noexcept { return std::uint64_t{1} << row; }
+constexpr std::uint64_t bit(std::size_t place) noexcept { return std::uint64_t{1} << place; }
 
 /// The attributes of a type that travel, with those of its bases: in ascending order of their
 /// identifiers, which is that in which they are sent.

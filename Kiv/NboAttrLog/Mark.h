@@ -24,7 +24,7 @@ struct Mark
   StreamAdapter* adapter = nullptr;
   const std::string* key = nullptr;
   std::unique_ptr<Text> text;
-  std::uint8_t row = 0;
+  std::uint8_t place = 0;
   bool isInOrder = false;  // among those of an ordered collection
 };
 using Marks = boost::intrusive::list<Mark, boost::intrusive::constant_time_size<false>>;

@@ -16,9 +16,9 @@ StreamAdapter* References::announced(const Entity* entity, EntityId tree) const 
 
 // Sending a reference again isn't a change. So where the peer may have made one meanwhile, it only
 // fills an entry that still waits for it. A tree's own entities come first.
-std::optional<EntityId> References::refer(const StreamAdapter& adapter, std::size_t row,
+std::optional<EntityId> References::refer(const StreamAdapter& adapter, std::size_t place,
                                           const void* key, const Entity* entity) {
-  const Reference reference{adapter.id(), row, adapter.rowAt(row).keptKey(key)};
+  const Reference reference{adapter.id(), place, adapter.rowAt(place).keptKey(key)};
   const bool isAgain = forget(reference) == entity;
   if (!entity) return 0;
   const StreamAdapter* referred = announced(entity, adapter.rights().tree);
@@ -41,7 +41,7 @@ void References::areDueTo(const Entity* entity, bool isKnown) {
   for (Reference& each : due)
     if (StreamAdapter* const adapter = demuxer_.adapterOf(each.adapter);
         adapter && (isKnown || !adapter->rights().isWritableByPeer))
-      adapter->mark(each.row, std::move(each.key));
+      adapter->mark(each.place, std::move(each.key));
 }
 
 /// Returns the entity that it referred to, if any.
@@ -54,12 +54,12 @@ const Entity* References::forget(const Reference& reference) {
   return entity;
 }
 
-void References::forget(const StreamAdapter& adapter, std::size_t row, const void* key) {
-  forget({adapter.id(), row, adapter.rowAt(row).keptKey(key)});
+void References::forget(const StreamAdapter& adapter, std::size_t place, const void* key) {
+  forget({adapter.id(), place, adapter.rowAt(place).keptKey(key)});
 }
 
-void References::forget(const StreamAdapter& adapter, std::size_t row) {
-  forget({adapter.id(), row, {}}, {adapter.id(), row + 1, {}});
+void References::forget(const StreamAdapter& adapter, std::size_t place) {
+  forget({adapter.id(), place, {}}, {adapter.id(), place + 1, {}});
 }
 
 void References::forget(const StreamAdapter& adapter) {

@@ -20,21 +20,21 @@ class References {
   /// How a record of the adapter refers to an entity, or null: by its identifier, or by 0 or
   /// `comesLater` if the peer doesn't get it. One that it doesn't know yet is announced. Nothing if
   /// the peer has been told.
-  std::optional<EntityId> refer(const StreamAdapter& adapter, std::size_t row, const void* key,
+  std::optional<EntityId> refer(const StreamAdapter& adapter, std::size_t place, const void* key,
                                 const Entity* entity);
   /// The peer has just got the entity, or lost it.
   void areDueTo(const Entity* entity, bool isKnown);
   /// The entry has changed, here or at the peer.
-  void forget(const StreamAdapter& adapter, std::size_t row, const void* key);
+  void forget(const StreamAdapter& adapter, std::size_t place, const void* key);
   /// The attribute is about to be sent whole.
-  void forget(const StreamAdapter& adapter, std::size_t row);
+  void forget(const StreamAdapter& adapter, std::size_t place);
   /// The adapter has ended.
   void forget(const StreamAdapter& adapter);
 
  private:
   struct Reference {
     EntityId adapter;
-    std::size_t row;
+    std::size_t place;
     std::string key;
     friend auto operator<=>(const Reference&, const Reference&) = default;
   };
