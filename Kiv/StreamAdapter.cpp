@@ -98,11 +98,9 @@ void StreamAdapter::flowOutIsSent() {
   if (flowOut_ && flowOut_->isSent()) flowOut_.reset();
 }
 
-// Collections tell of each change with its key, and once more without, for those who don't want it.
 void StreamAdapter::onRawAttribute(AttributeId id, const void* key) {
   const std::size_t place = layout_.rowOf(id);
   if (place == NboAttrLog::Layout::none) return;
-  if (!key && rowAt(place).isCollection) return;
   if (flowIn_ && flowIn_->hear(place, key)) {
     if (rowAt(place).isReference) peerHasSetReference(place, key);
     return;

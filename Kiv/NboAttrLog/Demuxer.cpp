@@ -1,6 +1,7 @@
 #include "Kiv/NboAttrLog/Demuxer.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <utility>
 
 #include "Kiv/NboAttrLog/FlowIn.h"
@@ -48,17 +49,19 @@ void Demuxer::cutOff(const String& reason) {
   report(0, connection_.peerName(), "the connection is cut off", reason.characters());
 }
 
-void Demuxer::report(unsigned level, const String& peer, const char* what, const char* error) {
+void Demuxer::report(unsigned level, const String& peer, const char* what, const char* error,
+                     Where where) {
   static const auto& handle = *new TraceHandle("AttributeLog", true);  // static objects report too
   if (const auto line = TraceHelper::createIfEnabled(handle, level)) {
     line->stream() << peer << ": " << what << ": " << error;
-    line->trace("Demuxer", __LINE__, "report");
+    line->trace(std::filesystem::path(where.file_name()).stem().c_str(), int(where.line()),
+                "report");
   }
 }
 
-void Demuxer::report(const char* what, const char* error) {
+void Demuxer::report(const char* what, const char* error, Where where) {
   if (reports_++ == 0) reportsEnd_.start(std::chrono::seconds(1));
-  if (reports_ <= reportsPerSecond) report(0, connection_.peerName(), what, error);
+  if (reports_ <= reportsPerSecond) report(0, connection_.peerName(), what, error, where);
 }
 
 void Demuxer::reportLeftOut() {
@@ -168,15 +171,15 @@ void Demuxer::waitNoMore(EntityId id, const StreamAdapter& adapter, const Entry&
   if (waiting->second.empty()) awaited_.erase(waiting);
 }
 
-void Demuxer::reportException(const char* what, const StreamAdapter* adapter,
-                              AttributeId attribute) {
+void Demuxer::reportException(const char* what, const StreamAdapter* adapter, AttributeId attribute,
+                              Where where) {
   const String about = adapter && adapter->entity() ? adapter->nameOf(attribute) : String();
   try {
     throw;
   } catch (const std::exception& error) {
-    report(what, (about + error.what()).characters());
+    report(what, (about + error.what()).characters(), where);
   } catch (...) {
-    report(what, (about + "an exception of unknown type").characters());
+    report(what, (about + "an exception of unknown type").characters(), where);
   }
 }
 

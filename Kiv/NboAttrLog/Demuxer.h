@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <set>
+#include <source_location>
 #include <unordered_map>
 #include <utility>
 #include <vector>
@@ -97,26 +98,30 @@ class Demuxer : private Connection::User {
     return format("%s more than %s times", valueToStrep(name), valueToStrep(mostOfOneName));
   }
 
+  using Where = std::source_location;
   /// Traces what has gone wrong with a peer, or with the path at which one is expected. Level 0 is
   /// on from the start.
-  static void report(unsigned level, const String& peer, const char* what, const char* error);
+  static void report(unsigned level, const String& peer, const char* what, const char* error,
+                     Where where = Where::current());
   /// The same for this connection's peer: a few errors a second, then how many more there were.
-  void report(const char* what, const char* error);
+  void report(const char* what, const char* error, Where where = Where::current());
   /// The same for the exception that is being handled, about an attribute. The adapter may be null.
-  void reportException(const char* what, const StreamAdapter* adapter, AttributeId attribute);
+  void reportException(const char* what, const StreamAdapter* adapter, AttributeId attribute,
+                       Where where = Where::current());
   /// Sends something. What is too large for the log keeps nothing else waiting.
   template <class Send>
-  void sendOrReport(const Send& send) try {
+  void sendOrReport(const Send& send, Where where = Where::current()) try {
     send();
   } catch (const RangeException& error) {
-    report("can't be sent", error.what());
+    report("can't be sent", error.what(), where);
   }
   /// Does what a record asks for, or a part of it. An error ends no more than that.
   template <class Apply>
-  void applyOrReport(const StreamAdapter* adapter, AttributeId attribute, const Apply& apply) try {
+  void applyOrReport(const StreamAdapter* adapter, AttributeId attribute, const Apply& apply,
+                     Where where = Where::current()) try {
     apply();
   } catch (...) {
-    reportException("a record was refused", adapter, attribute);
+    reportException("a record was refused", adapter, attribute, where);
   }
 
  protected:
