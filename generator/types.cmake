@@ -1,21 +1,12 @@
 # Lets the generator make the C++ code of the schemas' types in `folder`, and gives the list of the
 # source files. Every type that isn't nested in another one has files of its name. The generator leaves
 # those alone that wouldn't change.
-#
-# `digest` is a word for all that the schemas declare: it changes with any of it, but not with comments.
-function(types_from_schemas result digest folder)
-  set(imported ${PROJECT_SOURCE_DIR}/types/imported)
+function(types_from_schemas result folder)
   set(released ${PROJECT_SOURCE_DIR}/types/released)
   list(TRANSFORM ARGN PREPEND ${PROJECT_SOURCE_DIR}/ OUTPUT_VARIABLE schemas)
-  list(PREPEND schemas ${imported})
   set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${schemas})  # for new types
   set(files)
-  set(declared)
   foreach(schema IN LISTS schemas)
-    file(READ ${schema} text)
-    string(REGEX REPLACE "#[^\n]*" "" text "${text}")
-    string(REGEX REPLACE "[ \n]+" " " text "${text}")
-    string(APPEND declared "${text}")
     get_filename_component(name ${schema} NAME)
     list(APPEND files types/${name})
     file(STRINGS ${schema} heads REGEX "^(base|entity|enum|value) ")
@@ -25,9 +16,6 @@ function(types_from_schemas result digest folder)
       endif()
     endforeach()
   endforeach()
-  string(SHA256 declared "${declared}")
-  string(SUBSTRING ${declared} 0 8 declared)
-  set(${digest} ${declared} PARENT_SCOPE)
 
   file(MAKE_DIRECTORY ${folder})
   list(TRANSFORM files PREPEND ${folder}/)
@@ -47,4 +35,20 @@ function(types_from_schemas result digest folder)
     DEPENDS ${folder}/records
     COMMENT "Making the types from their schemas")
   set(${result} ${files} PARENT_SCOPE)
+endfunction()
+
+# A word for all that schemas and C++ files say: it changes with any of it, but not with comments. The
+# next build after an edit has the new one.
+function(digest_of result)
+  set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${ARGN})
+  set(said)
+  foreach(file IN LISTS ARGN)
+    file(READ ${file} text)
+    string(REGEX REPLACE "(//|# )[^\n]*|/\\*[^*]*\\*/" "" text "${text}")
+    string(REGEX REPLACE "[ \n]+" " " text "${text}")
+    string(APPEND said "${text}")
+  endforeach()
+  string(SHA256 said "${said}")
+  string(SUBSTRING ${said} 0 8 said)
+  set(${result} ${said} PARENT_SCOPE)
 endfunction()
