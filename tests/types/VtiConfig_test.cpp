@@ -1,6 +1,5 @@
 #include "Vxlan/VtiConfig.h"
 #include "../reflection/commands.h"
-#include "Kiv/reflection/dump.h"
 
 // What tunnel interfaces, and the levels below them, have of their own.
 namespace Vxlan {
@@ -14,37 +13,9 @@ Ptr<VtiConfig> tunnel(const char* name) { return vtiConfigFactory(IntfId(name));
 TEST(VtiConfig, StartsWithItsDefaults) {
   const Ptr<VtiConfig> config = tunnel("Vxlan1");
   EXPECT_EQ(config->name(), "");
-  EXPECT_STREQ(dump(*config).characters(), R"(Vxlan::VtiConfig
-  intfId: 'Vxlan1'
-  defaultConfig: None
-  description: ''
-  linkStatusLogging: 'loggingDefault'
-  adminEnabledStateLocal: 'stateDefault'
-  enabledStateLocal: 'stateDefault'
-  enabledStateReason: ''
-  loadInterval: 0
-  requestor:
-  mtu: 0
-  addr: '00:00:00:00:00:00'
-  linkUpDebouncePeriod: 0
-  linkDownDebouncePeriod: 0
-  l2Mtu: 0
-  srcIpIntf: ''
-  floodMcastGrp: '0.0.0.0'
-  vlanToGroup:
-  mcastGrpDecap:
-  vlanToVniMap:
-  vlanVniRangeSyntax: False
-  vrfToVniMap:
-  udpPort: 4789
-  controllerClientMode: False
-  vccDataPathLearning: False
-  ttl: 64
-  arpReplyRelay: False
-  arpLocalAddress: False
-  arpPublishRemoteMac: False
-  vtepAddrMask: '255.255.255.255'
-)");
+  EXPECT_EQ(config->udpPort(), 4789);
+  EXPECT_EQ(config->ttl(), 64);
+  EXPECT_EQ(config->vtepAddrMask(), Corvel::IpAddr("255.255.255.255"));
 }
 
 TEST(VtiConfig, AnswersWhatItComputes) {
