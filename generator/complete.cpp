@@ -27,12 +27,11 @@ bool travels(const Type& type, const Attribute& attribute) {
 void completeNumbers(Type& type) {
   const bool isEnumeration = type.category == Type::Category::enumeration;
   int id = isEnumeration ? 0 : type.level * numbersPerLevel + firstOfLevel;
-  int dirtyBit = type.level == ownLevel ? 1 : 0;  // this level shares its set with Kiv::Entity
   for (Attribute& attribute : type.attributes) {
     attribute.id = id++;
     if (isEnumeration) continue;
     completeWords(type, attribute);
-    if (travels(type, attribute)) attribute.dirtyBit = dirtyBit++;
+    attribute.isStreamed = travels(type, attribute);
   }
 }
 
@@ -101,7 +100,7 @@ std::uint32_t flags(const Type& type, const Attribute& attribute) {
   if (attribute.isStored()) flags |= 0x08000200;
   if (attribute.isSettable) flags |= 0x20000000;
   if (isFixed) flags |= 0x40000000;
-  if (attribute.isStreamed()) flags |= 0x80000100;
+  if (attribute.isStreamed) flags |= 0x80000100;
   if (attribute.isChild()) flags |= 0x01000000;
   if (attribute.isDirectory) flags |= 0x04000000;
   if (attribute.key) flags |= 0x00010000;

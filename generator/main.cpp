@@ -26,7 +26,7 @@ std::string content(const std::filesystem::path& file) {
 }
 
 void write(const std::filesystem::path& file, const std::string& text) {
-  create_directories(file.parent_path());
+  create_directories(absolute(file).parent_path());
   std::ofstream out(file, std::ios::binary);
   if (!(out << text).flush()) throw std::runtime_error("can't write " + file.string());
 }

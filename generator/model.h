@@ -71,10 +71,9 @@ struct Attribute {
 
   int id = 0;  // an enumerator's number
   std::uint32_t flags = 0;
-  int dirtyBit = -1;  // in the type's own set; -1 if the attribute doesn't travel on the log
+  bool isStreamed = false;  // travels on the attribute log
 
   bool isStored() const noexcept { return kind < Kind::constant; }
-  bool isStreamed() const noexcept { return dirtyBit >= 0; }
   bool isChild() const noexcept { return kind == Kind::childMap || kind == Kind::singleChild; }
 };
 

@@ -20,12 +20,13 @@ constexpr std::string_view keywords =
     "static_cast struct switch template this thread_local throw true try typedef typeid "
     "typename union unsigned using virtual void volatile wchar_t while xor xor_eq ";
 
-/// What the framework declares in every entity, beside the attributes of Kiv::Entity.
+/// What PtrInterface, Entity and the generated classes declare in every entity, beside the
+/// attributes of Kiv::Entity and what starts with "kiv". Its observers have handlers for the last
+/// two.
 constexpr std::string_view entityMembers =
-    " entBackupDel entityId fwkType handleParent hasNotificationActiveIs mapKey mapNext "
-    "maybeDelete nameIsFromBackup notificationException notifieeList parentAttrId "
-    "parentAttrIdIs reconstruct references saveConstructParams zeroReferences "
-    "zeroReferencesIs ";
+    " fwkType handleParent handleZeroRef hasNotificationActive hasNotificationActiveIs isReadOnly "
+    "mapKey mapNext maybeDelete nameIsFromBackup notifieeList parentAttrId parentAttrIdIs "
+    "references referencesDec referencesInc zeroReferencesIs notificationException zeroReferences ";
 
 /// How the names of what each class declares in itself start.
 constexpr std::string_view classMembers[] = {"Attribute", "EntriesOf", "GenericNotifiee", "Kiv",
@@ -68,12 +69,14 @@ void checkTypeName(const Type& type, Errors& errors) {
 
 void checkAttributeName(const Type& type, const Attribute& attribute, Errors& errors) {
   const std::string& name = attribute.name;
-  const bool isEntity = type.category == Type::Category::entity;
+  const auto isFrameworks = [&](const std::string& member) {
+    return type.category == Type::Category::entity && contains(entityMembers, member);
+  };
   if (!isIdentifier(name) || std::isupper(static_cast<unsigned char>(name[0])))
     errors.add(attribute.position,
                "an attribute's name is a small letter, then letters and digits");
   else if (contains(keywords, name) || name.starts_with("kiv") ||
-           (isEntity && contains(entityMembers, name)))
+           std::ranges::any_of(accessors(attribute), isFrameworks))
     errors.add(attribute.position, "the name " + quoted(name) + " is reserved");
   if (attribute.kind != Kind::function) return;
   for (const Argument& argument : attribute.arguments)

@@ -10,7 +10,7 @@ namespace {
 using Category = Type::Category;
 
 constexpr std::size_t numbersOfLevel = 126;  // from 2 to 127
-constexpr int bitsOfDirtySet = 32;
+constexpr int mostStreamed = 64;             // NboAttrLog::Layout has a bit for each
 
 void checkBase(const Type& type, Errors& errors) {
   const TypeName& base = type.base;
@@ -45,9 +45,10 @@ void checkKeys(const Type& type, Errors& errors) {
 void checkRoom(const Type& type, Errors& errors) {
   if (type.attributes.size() > numbersOfLevel)
     errors.add(type.attributes[numbersOfLevel].position, "a type has room for 126 attributes");
-  for (const Attribute& attribute : type.attributes)
-    if (attribute.dirtyBit == bitsOfDirtySet)
-      errors.add(attribute.position, "no dirty bit is left for this attribute");
+  if (std::ranges::count_if(type.allAttributes, &Attribute::isStreamed) > mostStreamed)
+    errors.add(
+        type.position,
+        "the attribute log has room for 64 attributes of a type, those of its bases included");
   if (std::ranges::count_if(type.allAttributes, &Attribute::isDirectory) > 1)
     errors.add(type.position, "an entity opens as one directory only");
 }

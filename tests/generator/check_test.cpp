@@ -2,9 +2,11 @@
 
 #include <gmock/gmock.h>
 
+#include <cctype>
 #include <sstream>
 
 #include "generator/parse.h"
+#include "tests/generator/schemas.h"
 
 namespace schema {
 namespace {
@@ -310,14 +312,34 @@ const Mistake mistakes[] = {
 
 INSTANTIATE_TEST_SUITE_P(, MistakeTest, testing::ValuesIn(mistakes), mistakeName);
 
-TEST(RoomTest, endsWithTheNumbersAndTheDirtyBits) {
+TEST(RoomTest, endsWithTheNumbersAndTheAttributeLog) {
   std::ostringstream schema;
-  schema << "entity N::A\n";
-  for (int i = 1; i <= 32; ++i) schema << "  streamed" << i << " U8\n";
-  for (int i = 33; i <= 127; ++i) schema << "  constant" << i << " constant U8 = 0\n";
+  schema << "base N::A\n";
+  for (int i = 1; i <= 60; ++i) schema << "  streamed" << i << " U8\n";
+  for (int i = 61; i <= 127; ++i) schema << "  constant" << i << " constant U8 = 0\n";
+  schema << "entity N::Full : N::A\n  a U8\n  b U8\n  c U8\n  d U8\n  silent constant U8 = 0\n"
+            "entity N::TooFull : N::A\n  a U8\n  b U8\n  c U8\n  d U8\n  e U8\n";
   EXPECT_EQ(errorsOf(schema.str()),
-            "a:33:3: error: no dirty bit is left for this attribute\n"
-            "a:128:3: error: a type has room for 126 attributes\n");
+            "a:128:3: error: a type has room for 126 attributes\n"
+            "a:135:8: error: the attribute log has room for 64 attributes of a type, those of its "
+            "bases included\n");
+}
+
+// An attribute of such a name would hide the framework's member.
+TEST(NamesTest, areNoneOfTheFrameworks) {
+  for (const char* file : {"platform/Kiv/PtrInterface.h", "platform/Kiv/Entity.h"}) {
+    std::istringstream header(content(file));
+    int members = 0;
+    for (std::string line; std::getline(header, line) && line != "};";) {
+      const std::size_t end = line.find('('), start = line.find_last_of(" *&", end) + 1;
+      const bool isMember = end != line.npos && line.starts_with("  ") && std::isalpha(line[2]);
+      if (!isMember || start == 2 || !std::islower(line[start])) continue;
+      const std::string name = line.substr(start, end - start);
+      EXPECT_NE(errorsOf("entity N::A\n  " + name + " U8\n"), "") << name;
+      ++members;
+    }
+    EXPECT_GE(members, 10) << file;
+  }
 }
 
 }  // namespace
