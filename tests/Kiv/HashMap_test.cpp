@@ -11,6 +11,8 @@
 #include <utility>
 #include <vector>
 
+#include "../Random.h"
+
 namespace {
 
 using Kiv::allocate;
@@ -111,10 +113,7 @@ void followAnOrderedMap(std::mt19937& random) {
 }
 
 TEST(HashMapTest, FollowsAnOrderedMapThroughRandomSteps) {
-  const auto given = GTEST_FLAG_GET(random_seed);
-  const unsigned seed = given ? given : std::random_device()() % 99'999 + 1;
-  SCOPED_TRACE("repeat with --gtest_random_seed=" + std::to_string(seed));
-  std::mt19937 random(seed);
+  ::Test::Random random;
   followAnOrderedMap<Number>(random);
   followAnOrderedMap<CollidingKey>(random);
 }

@@ -8,8 +8,9 @@
 #include <initializer_list>
 #include <map>
 #include <new>
-#include <random>
 #include <vector>
+
+#include "../Random.h"
 
 namespace {
 
@@ -94,9 +95,7 @@ class RbTreeMapTest : public testing::Test {
 
 // Each value is the number of the step that stored it.
 TEST_F(RbTreeMapTest, IsAnOrderedMap) {
-  const auto seed = std::random_device()();
-  SCOPED_TRACE(seed);
-  std::mt19937 random(seed);
+  ::Test::Random random;
   for (const Key keys : {8, 60, 1000}) {
     Map map;
     std::map<Key, int> model;

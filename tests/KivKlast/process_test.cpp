@@ -4,9 +4,9 @@
 #include <filesystem>
 #include <iterator>
 #include <map>
-#include <random>
 #include <vector>
 
+#include "../Random.h"
 #include "Pelto/EventLoop.h"
 #include "Pelto/Util.h"
 #include "Program.h"
@@ -118,9 +118,7 @@ TEST_P(Readers, canBeTheOtherProcess) {
 // readers have the same, except for the record that it was working on; in the end they have what
 // the next one has.
 TEST_P(Readers, seeWholeRecordsOfAWriterThatIsKilled) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  Random random;
   const auto files = Vxlan::vxlanAgentCounterFactory("agent");
   files->vxlanCounter().init(KlastType::reader, false, 0);
   const auto hasWhatIsLeft = [&] {

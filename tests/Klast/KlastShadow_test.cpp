@@ -8,10 +8,10 @@
 #include <fstream>
 #include <functional>
 #include <map>
-#include <random>
 #include <set>
 
 #include "../Mem/tables.h"
+#include "../Random.h"
 #include "Klast/KlastBaseDummy.h"
 #include "Klast/KlastMap.h"
 #include "Klast/writer/KlastTemporary.h"
@@ -124,9 +124,7 @@ TEST_P(Shadows, FollowTheirWriter) {
 // Inserts, changes and removals at random, with a table that grows and shrinks. What the callbacks
 // said is the table, and a shadow hears of no record that nobody touched.
 TEST_P(Shadows, HearOfAllThatChanges) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  Random random;
   Mem::Local::alwaysMovesIs(true);
   Table writer(writing());
   Table shadow({.mode = GetParam(), .localMem = false});
@@ -186,9 +184,7 @@ TEST_P(Shadows, CanBeLeftFromWithinACallback) {
 // An owner who waits for something lets the event loop run while it hears of a change. Meanwhile
 // the writer goes on or starts again, and the owner may leave the table and come back.
 TEST_P(Shadows, LetTheirOwnersRunTheEventLoop) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  Random random;
   const MapDescriptor options{.mode = GetParam(), .localMem = false};
   auto writer = std::make_unique<Table>(writing());
   Table shadow(options);
@@ -235,9 +231,7 @@ struct RestlessClock {
 // Writers that start again, on their files or on new ones, while shadows are in the middle of
 // something. No shadow needs a minute's patience to be right again.
 TEST_P(Shadows, OutliveTheirWriters) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  Random random;
   const RestlessClock clock;
   auto writer = std::make_unique<Table>(writing());
   Table shadow({.mode = GetParam(), .localMem = false});
@@ -268,9 +262,7 @@ TEST_P(Shadows, OutliveTheirWriters) {
 // The owner hears nothing of the first copy, while the writer goes on. When it is complete, the
 // owner reads it, and from then on hears of each change.
 TEST_P(Shadows, TakeTheirFirstCopyInSlices) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  Random random;
   const RestlessClock clock;
   for (const unsigned removals : {1, 9}) {  // of ten changes: the table grows, or shrinks
     Table writer(writing());

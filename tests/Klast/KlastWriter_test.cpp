@@ -5,9 +5,9 @@
 
 #include <map>
 #include <memory>
-#include <random>
 
 #include "../Mem/tables.h"
+#include "../Random.h"
 #include "Kiv/Trace.h"
 #include "Klast/writer/KlastTemporary.h"
 #include "Mem/ReaderKickSm.h"
@@ -49,9 +49,7 @@ std::map<std::uint32_t, std::uint32_t> contents(const Writer& writer) {
 // Every operation at random, through growth and shrinking, against a plain map. The files of a
 // writer that has ended are gone on with.
 TEST_P(Writers, doWhatAMapDoes) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  Random random;
   const auto below = [&](unsigned limit) { return static_cast<unsigned>(random() % limit); };
   std::map<std::uint32_t, std::uint32_t> expected;
   for (const bool alwaysMoves : {false, true}) {

@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "../Mem/tables.h"
+#include "../Random.h"
 #include "Kiv/PtrInterface.h"
 #include "Klast/KlastBaseDummy.h"
 #include "Klast/KlastMap.h"
@@ -162,7 +163,7 @@ TEST_F(Concurrent, readersGoOnWhateverBecomesOfTheWriter) {
       ::mmap(nullptr, sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
   Shared& shared = *new (memory) Shared{};
   Reader reader;
-  std::mt19937 random(std::random_device{}());
+  Random random;
   for (int kills = 1; kills <= 30 && !HasFatalFailure(); ++kills) {
     const pid_t writer = ::fork();
     if (writer == 0) {

@@ -168,9 +168,7 @@ struct KilledProcesses : testing::TestWithParam<std::tuple<RandomHost::Which, un
 };
 
 TEST_P(KilledProcesses, comeBackToTheSameTree) {
-  const unsigned seed = seedOfTest();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  Random random;
   const auto pause = [&] { ::usleep(1u << random() % 16); };
   const auto end = steady_clock::now() + seconds(1);
   while (!HasFailure() && steady_clock::now() < end) {

@@ -167,9 +167,7 @@ class Overload {
 struct Overloads : testing::TestWithParam<std::size_t> {};
 
 TEST_P(Overloads, delayNothingElse) {
-  const unsigned seed = seedOfTest();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  Random random;
   AnyChanges any(random, keys);
   for (const KivType* type : Kiv::typeNodes()) {
     if (!type->isEntity() || !type->genericIfFromCtorArgs) continue;

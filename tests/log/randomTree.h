@@ -1,17 +1,11 @@
 #pragma once
 
 #include <algorithm>
-#include <random>
 
+#include "../Random.h"
 #include "mounting.h"
 
 namespace Test {
-
-/// A failure says its seed. --gtest_random_seed=SEED repeats it.
-inline unsigned seedOfTest() {
-  const auto given = static_cast<unsigned>(GTEST_FLAG_GET(random_seed));
-  return given ? given : std::random_device()() >> 1;
-}
 
 /// Lets a tree change at random, and expects that whoever follows it ends with the same one: who
 /// was there from the start, who joins late, and who loses the connection again and again.
@@ -27,9 +21,7 @@ void expectToBeFollowed(const Kiv::Ptr<Entity>& owners, std::size_t bufferSize) 
     MountedRoots mounted;
     const MountedRoots::Root& root;
   };
-  const unsigned seed = seedOfTest();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  Random random;
   const auto below = [&](unsigned limit) { return random() % limit; };
   Changes changes(*owners, random, bufferSize);
   Reports reports;

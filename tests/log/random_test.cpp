@@ -14,9 +14,7 @@ TEST_P(RandomTrees, endTheSame) {
 // cut off is lost; no other change is.
 TEST_P(RandomTrees, takeChangesFromBothEnds) {
   const std::size_t bufferSize = GetParam();
-  const unsigned seed = seedOfTest();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  Random random;
   const auto below = [&](unsigned limit) { return random() % limit; };
   const Reports reports;  // of what is sent about entities that the other end has just deleted
   Pelto::EventLoop loop;

@@ -195,9 +195,7 @@ struct Inputs : testing::TestWithParam<std::tuple<std::size_t, MountedRoots::Acc
 
 TEST_P(Inputs, referToTheSameTablesAtBothEnds) {
   const auto [bufferSize, access] = GetParam();
-  const unsigned seed = seedOfTest();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  Random random;
   const Reports reports;
   for (int run = 0; run < 10 && !HasFailure(); ++run) {
     Trees trees(random, bufferSize, access);
