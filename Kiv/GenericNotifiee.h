@@ -27,7 +27,6 @@ class ForwardingNotifiee : public Notifiee {
   explicit ForwardingNotifiee(GenericNotifieeConst* target)
       : Notifiee(Notifiee::itsLevel, target && target->isVisitedFirst()), target_(target) {}
 
-  void targetIs(GenericNotifieeConst* target) noexcept { target_ = target; }
   void onZeroReferences() override {
     if (target_) target_->onZeroReferences();
   }
@@ -41,7 +40,7 @@ class ForwardingNotifiee : public Notifiee {
   }
 
  private:
-  GenericNotifieeConst* target_;
+  GenericNotifieeConst* const target_;
 };
 
 }  // namespace Kiv

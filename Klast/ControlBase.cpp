@@ -103,6 +103,7 @@ void ControlBase::buildReader() {
     watcher_ = std::make_unique<ReaderMounter>(*this);
     watcher_->notify("KlastMap::init()", 0);
   } catch (const InvalidInitializeException&) {
+    // Set where programs run in a changed root: a table that can't be had there stays empty.
     if (!std::getenv("Z9_CHROOT")) throw;
   }
 }

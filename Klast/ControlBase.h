@@ -53,7 +53,7 @@ class ControlBase : public Mem::WriterSentry::Notifiee {
   virtual std::string classType() const { return {}; }
   /// Which process is the writer: its name, a colon and its id.
   std::string owner() const;
-  std::uint32_t fenixId() const;
+  std::uint32_t fenixId() const override;
   /// 0: there are no shared files, or not yet. 1: the table is attached to them. 2: it is a shadow,
   /// and connected to its writer as well.
   int mountStatus() const;
@@ -61,8 +61,8 @@ class ControlBase : public Mem::WriterSentry::Notifiee {
   std::uint32_t maxSize() const;
   std::uint32_t capacity() const;
   std::uint64_t sequence() const;
-  bool validate();
-  virtual bool validateFiles();
+  bool validate() override;
+  bool validateFiles() override;
 
   /// Whether the readers, or the one of this name, have seen all changes.
   bool quiesced() const;

@@ -17,7 +17,6 @@ class Exception : public std::exception {
     internal = 2,
     nameInUse = 16,
     attrLogEntity = 47,
-    attrLogRecord = 48,
   };
 
   Exception(Id id, std::string text) : id_(id), text_(std::move(text)) {}
