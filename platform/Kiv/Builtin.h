@@ -41,6 +41,8 @@ Ptr<GenericIf> genericIf(Entity* entity);
 Ptr<GenericIf> genericIf(const Entity* entity);
 /// Reads a value from what strRep() has written of one. An attribute's record has the type:
 ///     config->set("ttl", {genericIfFromStrRep(*config->type().attribute("ttl")->type, "64")});
+/// Of typed text, numbers, True and False go this way. Where strRep() has quotes, as for addresses
+/// and enumerators, set() takes genericIf(text).
 Ptr<GenericIf> genericIfFromStrRep(const KivType& type, const String& text);
 
 /// The value, of exactly this type: a type error otherwise. It lives as long as its holder.
