@@ -196,20 +196,22 @@ bool ConquerReader::validateNotif() const {
   return at(currentPos_).slot() != Notification::tombstone && isCurrent();
 }
 
-bool ConquerReader::quiesced() const {
+// The writer may have switched files without a change, and then nobody is told. Who asks may be
+// hearing of a notification, so this is no position to go on from.
+bool ConquerReader::quiesced() try {
   constexpr char function[] = "quiesced";
-  if (!isCurrent()) {
+  const std::uint32_t before = generation_;
+  const std::uint64_t writerSeq = latestSequence();
+  if (generation_ != before) {
     log_(5, function, "conquer swapped");
-    return false;
+    forgetPosition();
   }
-  const std::uint32_t count = current()->currentPos(), newest = count ? count - 1 : 0;
-  if (newest >= mapped_[static_cast<std::size_t>(currentId_)].value) {
-    log_(5, function, "latest notification out-of-range");
-    return false;
-  }
-  const std::uint64_t writerSeq = at(newest).sequence();
   log_(5, function, "writerSeq:", writerSeq, " shadowSeq:", counters_.shadowSeq);
-  return writerSeq == counters_.shadowSeq && isCurrent();
+  return writerSeq == counters_.shadowSeq;
+} catch (const Pelto::Exception&) {
+  forgetPosition();
+  doConquer();  // it will find the same, and knows what to do
+  return false;
 }
 
 /// Whether the writer may have dropped changes that the shadow has never seen.

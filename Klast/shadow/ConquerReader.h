@@ -36,7 +36,7 @@ class ConquerReader final : private Conquer, public Mem::ReaderKickSm {
   bool validateNotif() const;
 
   /// Whether the shadow has the writer's newest change.
-  bool quiesced() const;
+  bool quiesced();
   bool isReady() const noexcept { return conquerReady; }
   /// Goes on reading behind the shadow's sequence.
   void enable();

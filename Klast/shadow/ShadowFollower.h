@@ -68,7 +68,7 @@ class ShadowFollower {
   Implementation& reader_;
   ShadowCopy& copy_;
   Reader::Counters& counters_;
-  ConquerReader conquer_;
+  mutable ConquerReader conquer_;  // maps what it is asked about
   Syncer syncer_;
   double yieldTime_ = 0.05;
   std::uint32_t sample_ = 8;

@@ -376,6 +376,41 @@ TEST_P(Shadows, AreInStepWhenTheyHaveCompared) {
   EXPECT_TRUE(shadow.quiesced() && writer->quiesced());
 }
 
+// When the last shadow has read how records have moved, the writer goes on in its other file. There
+// is nothing that would wake the first one.
+TEST_P(Shadows, AreInStepAfterAShrink) {
+  Table writer(writing());
+  for (std::uint32_t i = 0; i < 256; ++i) writer.write(i, i);
+  const MapDescriptor options{.mode = GetParam(), .localMem = false};
+  Table first(options), last(options);
+  settle(loop);
+  last.notifying(false);
+  for (std::uint32_t i = 0; i < 200; ++i) writer.remove(i);
+  EXPECT_GT(writer.writerCounters().slotShrinks, 0);
+  settle(loop);
+  last.notifying(true);
+  settle(loop);
+  EXPECT_TRUE(writer.quiesced() && first.quiesced() && last.quiesced());
+}
+
+// An owner asks while it hears of a record that has changed again since, and of which the writer
+// tells in its other file.
+TEST_P(Shadows, MissNothingIfTheirOwnersAskInACallback) {
+  Table writer(writing());
+  Table shadow({.mode = GetParam(), .localMem = false});
+  settle(loop);
+  shadow.during = [&] {
+    shadow.during = nullptr;
+    for (const std::uint32_t key : {1, 2})
+      for (std::uint32_t value = 0; value < 400; ++value) writer.write(key, value);
+    EXPECT_FALSE(shadow.quiesced());
+  };
+  writer.write(1, 1000);
+  settle(loop);
+  EXPECT_EQ(shadow.heard, writer.contents());
+  EXPECT_TRUE(shadow.quiesced());
+}
+
 // Where a record is stored is nobody's business.
 TEST_P(Shadows, HearNothingOfRecordsThatHaveMoved) {
   auto writer = std::make_unique<Table>(writing());
