@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 #include "Pelto/EventLoop.h"
@@ -9,8 +10,10 @@ namespace Klast {
 /// How long a shadow may work before the process's event loop goes on.
 class TimeSlice {
  public:
-  /// Without a limit if that is 0 seconds. Looks at the clock after so many items.
-  TimeSlice(double yieldTime, std::uint32_t sample) : yieldTime_(yieldTime), sample_(sample) {}
+  /// Without a limit if that is 0 seconds. Looks at the clock after so many items, at least one:
+  /// else a slice could be over before it has done anything.
+  TimeSlice(double yieldTime, std::uint32_t sample)
+      : yieldTime_(yieldTime), sample_(std::max(sample, 1u)) {}
 
   /// Before each item.
   bool isOver() {

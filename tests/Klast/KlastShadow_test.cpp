@@ -286,6 +286,17 @@ TEST_P(Shadows, TakeTheirFirstCopyInSlices) {
   }
 }
 
+// With no time at all a shadow still takes one record after the other.
+TEST_P(Shadows, GetOnInTheShortestSlices) {
+  Table writer(writing());
+  Table shadow({.mode = GetParam(), .localMem = false, .asynchronous = true});
+  shadow.sampleIs(0);
+  shadow.yieldTimeIs(-1);
+  for (std::uint32_t i = 0; i < 10; ++i) writer.write(i, i);
+  for (int turns = 0; turns < 100; ++turns) loop.dispatch();
+  EXPECT_EQ(shadow.heard, writer.contents());
+}
+
 // A shadow that may have missed changes compares all records. It tells the owner of those that have
 // changed; one that has nothing but the keys, of all.
 TEST_P(Shadows, TellWhatTheyHaveMissed) {
