@@ -115,8 +115,12 @@ void ConquerWriter::growPositions(std::uint32_t slots) try {
 // notify() needs it for each change, and most often that is next to nothing: a call would cost
 // more.
 [[gnu::always_inline]] inline bool ConquerWriter::tombstone(std::uint32_t slot) {
-  const std::uint32_t pos = positionOf(slot);
-  if (pos == none) {
+  const std::uint32_t pos = positionOf(slot), capacity = room(currentId_).capacity;
+  if (pos >= capacity) {
+    // Somebody wrote over the notification, so it wasn't copied when the queue got shorter.
+    if (pos != none) [[unlikely]]
+      corrupt("tombstone() conquer index out-of-range, tomb:", pos, " max:", capacity,
+              " slot:", slot);
     log_(9, "tombstone", "slot:", slot, " not in conquer");
     return false;
   }

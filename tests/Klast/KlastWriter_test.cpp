@@ -353,5 +353,21 @@ TEST_F(SharedWriter, keepsItsRecordsThroughAShrink) {
   }
 }
 
+// Somebody writes over one of many changes that wait for a shadow. Later the queue is shorter than
+// the writer remembers that change's place.
+TEST_F(SharedWriter, findsThatAWaitingChangeIsGone) {
+  const std::unique_ptr<Writer> writer = start();
+  SlowShadow shadow(handler, path, *writer);
+  settle(loop);
+  for (std::uint32_t i = 0; i < 1000; ++i) writer->write(Record(RecordKey{i}, i), true);
+  Damage{"conquer.1", 68 + 12 * 900 + 8, 7, ""}.happen(path);
+  shadow.sendSequence(writer->sequence());
+  settle(loop);
+  for (std::uint32_t i = 0; i < 1000; ++i) writer->write(Record(RecordKey{7}, i), true);
+  EXPECT_THAT([&] { writer->write(Record(RecordKey{900}, 1), true); },
+              testing::ThrowsMessage<Pelto::CorruptionDetectedException>(
+                  HasSubstr("tombstone() conquer index out-of-range, tomb:900 max:")));
+}
+
 }  // namespace
 }  // namespace Test
