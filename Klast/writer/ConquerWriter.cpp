@@ -4,6 +4,7 @@
 #include <new>
 #include <utility>
 
+#include "Kiv/Exception.h"
 #include "Klast/writer/attachFile.h"
 #include "Mem/page.h"
 #include "Pelto/DebugHandler.h"
@@ -299,7 +300,7 @@ void ConquerWriter::copyFrom(std::uint32_t first) {
 // The corral.
 
 void ConquerWriter::markShrinkStart() {
-  if (readers_ == 0) return;
+  if (readers_ == 0 && !isWaiting_) return;
   queue()->corralStart = sequence_ + 1;
   queue()->corralEnd = 0;
   log_(5, "markShrinkStart", "corralStart:", queue()->corralStart);
@@ -333,33 +334,44 @@ void ConquerWriter::adjustCorral(std::uint64_t minSeq) {
 
 // Readers.
 
-void ConquerWriter::updateNumReaders() {
+// One that has left, or doesn't come back, holds up a shrink no more than one that has read all of
+// it. A timer calls this too, and nobody there handles an exception.
+void ConquerWriter::updateNumReaders() try {
   log_(5, "updateNumReaders", "waitingForReaders:", isWaiting_, " readers:", readers_,
        " numReaders:", queue()->numReaders);
   if (!isWaiting_)
     queue()->numReaders = readers_;
   else if (queue()->numReaders == readers_)
     isWaiting_ = false;  // all are back
+  updateSequence(0, sequence_);
+} catch (...) {
+  Kiv::traceException("ConquerWriter::updateNumReaders");
+}
+
+/// Whether a shadow compares its copy, since it has connected anew or has missed changes.
+bool ConquerWriter::isBeingCompared() const {
+  return lowestSequence("") < std::max(std::uint64_t{1}, queue()->minSeq());
 }
 
 void ConquerWriter::updateSequence(std::uint64_t previous, std::uint64_t sequence) {
   const std::uint64_t corralEnd = queue()->corralEnd;
   log_(9, "updateSequence", "prevSeq:", previous, " seq:", sequence, " corralEnd:", corralEnd);
-  if (!corralEnd || previous >= corralEnd || sequence < corralEnd) return;
-  const std::uint64_t minSeq = prune();
-  if (corralEnd > minSeq)
-    return log_(9, "updateSequence", "updated seq:", sequence,
-                " from reader NOT prune entire corralEnd:", corralEnd);
-  log_(5, "updateSequence", "updated seq:", sequence,
-       " from reader will prune entire corralEnd:", corralEnd, " via pruneSeq:", minSeq);
-  compact(minSeq);
+  if (previous < corralEnd && corralEnd <= sequence) {
+    const std::uint64_t minSeq = prune();
+    if (corralEnd > minSeq)
+      return log_(9, "updateSequence", "updated seq:", sequence,
+                  " from reader NOT prune entire corralEnd:", corralEnd);
+    log_(5, "updateSequence", "updated seq:", sequence,
+         " from reader will prune entire corralEnd:", corralEnd, " via pruneSeq:", minSeq);
+    compact(minSeq);
+  }
   shrinker_.shrink();
 }
 
 bool ConquerWriter::quiesced() const {
   const std::uint64_t lowest = lowestSequence("");
   log_(5, "quiesced", "sequence_:", sequence_, " lowestSeq:", lowest);
-  return lowest >= sequence_;
+  return !isWaiting_ && lowest >= sequence_;
 }
 
 bool ConquerWriter::clientQuiesced(const std::string& reader) const {

@@ -26,7 +26,8 @@ class KlastShrinker {
 /// While the slot table shrinks, records move, and a shadow must hear of each move in its order,
 /// whatever happens to the slots later. So the notifications of a shrink are in a corral: none of
 /// them is superseded until all shadows have passed its end, and until then there is no other
-/// shrink.
+/// shrink. Nor is there one while a shadow compares its copy: it goes from slot to slot, and would
+/// take a record that moves for one that has gone.
 class ConquerWriter : public Conquer, public Mem::WriterKickSm {
  public:
   static constexpr std::uint32_t none = ~0u;
@@ -51,7 +52,8 @@ class ConquerWriter : public Conquer, public Mem::WriterKickSm {
   void notify(std::uint32_t slot);
   /// Takes back the slot's notification, unless that is in the corral.
   void withdraw(std::uint32_t slot);
-  bool hasCorral() const noexcept { return queue()->corralStart != 0; }
+  /// Whether a shadow needs all records to stay in their slots.
+  bool holdsSlots() const { return queue()->corralStart != 0 || isBeingCompared(); }
   void markShrinkStart();
   void markShrinkEnd();
 
@@ -85,6 +87,7 @@ class ConquerWriter : public Conquer, public Mem::WriterKickSm {
   /// Answers whether the slot had a notification that is none any more.
   bool tombstone(std::uint32_t slot);
   Room& room(ConquerTableId id) noexcept { return rooms_[static_cast<std::size_t>(id)]; }
+  bool isBeingCompared() const;
   std::uint64_t prune() const;
   void compact(std::uint64_t minSeq);
   template <class Use>

@@ -364,7 +364,7 @@ template <class K, class V>
 void KlastWriter<K, V>::shrink() {
   const std::uint32_t threshold = slots_.shrinkThreshold(), records = members();
   if (records >= threshold / 2 || directSlot_ != none) return;
-  if (queue_.hasCorral())
+  if (queue_.holdsSlots())
     return log_(5, "doMaybeShrinkSlots", "shrink started, ignoring shrinkThreshold:", threshold);
   const std::uint32_t needed = records ? std::bit_floor(records) * 4 : 0;
   const std::uint32_t target = std::max(slots_.initialCapacity(), needed);

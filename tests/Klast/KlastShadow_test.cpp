@@ -439,6 +439,31 @@ TEST_P(Shadows, HearNothingOfRecordsThatHaveMoved) {
   EXPECT_EQ(shadow.calls, GetParam() == KlastType::shadow ? 200 : 256);
 }
 
+// The same while they compare their copies: the first removals come before, the others so many
+// slices later.
+TEST_P(Shadows, HearNothingOfMovesWhileTheyCompare) {
+  const RestlessClock clock;
+  for (const auto& [early, slices] : {std::pair{0u, 30u}, {900u, 10u}}) {
+    SCOPED_TRACE(early);
+    auto writer = std::make_unique<Table>(writing());
+    for (std::uint32_t i = 0; i < 1000; ++i) writer->write(i, i);
+    Table shadow({.mode = GetParam(), .localMem = false});
+    shadow.sampleIs(3);
+    settle(loop);
+    writer = nullptr;
+    writer = std::make_unique<Table>(writing());
+    for (std::uint32_t i = 0; i < early; ++i) writer->remove(i);
+    const std::uint32_t yields = shadow.readerCounters().syncYields;
+    while (shadow.readerCounters().syncYields < yields + slices) loop.dispatch();
+    for (std::uint32_t i = early; i < 980; ++i) writer->remove(i);
+    settle(loop);
+    EXPECT_EQ(writer->capacity(), 64u);
+    EXPECT_EQ(shadow.heard, writer->contents());
+    EXPECT_EQ(shadow.removals, 980);
+    writer->cleanupAndDetach();
+  }
+}
+
 // A large table's copy takes memory, and the time for it, as far as it has come.
 TEST_P(Shadows, CanBeReadWhileTheirTableStartsAnew) {
   Table writer(writing());

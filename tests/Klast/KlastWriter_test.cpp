@@ -5,6 +5,7 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 
 #include "../Mem/tables.h"
 #include "../Random.h"
@@ -317,6 +318,13 @@ struct SlowShadow : Mem::ReaderKickSm {
   void handleEnabled() override {}
 };
 
+/// Removes the first of the keys up to 499, until so many are left.
+void removeTo(Writer& writer, std::uint32_t left) {
+  Record removed;
+  for (std::uint32_t key = 500 - writer.members(); key < 500 - left; ++key)
+    writer.remove(RecordKey{key}, removed);
+}
+
 // As long as a shadow has to hear of a shrink, there is no other one; and the table outlives its
 // writer in each state.
 TEST_F(SharedWriter, keepsItsRecordsThroughAShrink) {
@@ -325,15 +333,10 @@ TEST_F(SharedWriter, keepsItsRecordsThroughAShrink) {
     for (std::uint32_t i = 0; i < 500; ++i) writer->write(Record(RecordKey{i}, i), true);
     SlowShadow shadow(handler, path, *writer);
     settle(loop);
-    const auto removeTo = [&](std::uint32_t left) {
-      Record removed;
-      for (std::uint32_t i = 500 - writer->members(); i < 500 - left; ++i)
-        writer->remove(RecordKey{i}, removed);
-    };
-    removeTo(100);
+    removeTo(*writer, 100);
     const std::uint32_t capacity = writer->capacity();
     EXPECT_LT(capacity, 500u);
-    removeTo(31);
+    removeTo(*writer, 31);
     EXPECT_EQ(writer->capacity(), capacity);
     if (hasReadAll) {
       shadow.sendSequence(writer->sequence());
@@ -349,6 +352,34 @@ TEST_F(SharedWriter, keepsItsRecordsThroughAShrink) {
     writer.reset();
     writer = start();
     EXPECT_EQ(contents(*writer), before);
+    writer->cleanup();
+  }
+}
+
+// The shadows of the writer before have to hear of a shrink too, until they leave, or have been
+// awaited for long enough.
+TEST_F(SharedWriter, waitsForShadowsToComeBack) {
+  const TestClock clock;
+  for (const bool comesBack : {false, true}) {
+    std::unique_ptr<Writer> writer = start();
+    for (std::uint32_t i = 0; i < 500; ++i) writer->write(Record(RecordKey{i}, i), true);
+    std::optional<SlowShadow> shadow(std::in_place, handler, path, *writer);
+    settle(loop);
+    writer.reset();
+    shadow.reset();
+    writer = start();
+    if (comesBack) shadow.emplace(handler, path, *writer);
+    settle(loop);
+    removeTo(*writer, 100);
+    const std::uint32_t capacity = writer->capacity();
+    removeTo(*writer, 31);
+    EXPECT_EQ(writer->capacity(), capacity);
+    EXPECT_FALSE(writer->quiesced());
+    comesBack ? shadow.reset() : clock.pass(std::chrono::minutes(1));
+    settle(loop);
+    EXPECT_EQ(writer->capacity(), 64u);
+    EXPECT_TRUE(writer->quiesced());
+    EXPECT_TRUE(writer->validate());
     writer->cleanup();
   }
 }
