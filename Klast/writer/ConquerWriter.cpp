@@ -116,7 +116,7 @@ void ConquerWriter::growPositions(std::uint32_t slots) try {
 // notify() needs it for each change, and most often that is next to nothing: a call would cost
 // more.
 [[gnu::always_inline]] inline bool ConquerWriter::tombstone(std::uint32_t slot) {
-  const std::uint32_t pos = positionOf(slot), capacity = room(currentId_).capacity;
+  const std::uint32_t pos = positionOf(slot, positions_), capacity = room(currentId_).capacity;
   if (pos >= capacity) {
     // Somebody wrote over the notification, so it wasn't copied when the queue got shorter.
     if (pos != none) [[unlikely]]
@@ -382,39 +382,33 @@ bool ConquerWriter::clientQuiesced(const std::string& reader) const {
 
 // Validation.
 
-bool ConquerWriter::validate(std::uint32_t fenixId, std::uint32_t mostSlots, std::string& reason) {
-  Positions positions;
-  std::uint32_t live = 0;
-  std::uint64_t newest = sequence_;
-  const std::string fault = findFault(fenixId, mostSlots, positions, live, newest);
-  if (!fault.empty()) {
-    reason = fault;
-    Pelto::Platform::log(log_.handler(), 0, "Klast/ConquerWriter", "validate", reason);
-    return false;
-  }
-  positions_ = std::move(positions);
-  counters_.uniqueNotifications = live;
-  counters_.sequence = sequence_ = newest;
-  return true;
+bool ConquerWriter::validate(std::uint32_t fenixId, std::uint32_t mostSlots, Contents& found,
+                             std::string& reason) const {
+  const std::string fault = findFault(fenixId, mostSlots, found);
+  if (fault.empty()) return true;
+  reason = fault;
+  Pelto::Platform::log(log_.handler(), 0, "Klast/ConquerWriter", "validate", reason);
+  return false;
 }
 
 std::string ConquerWriter::findFault(std::uint32_t fenixId, std::uint32_t mostSlots,
-                                     Positions& positions, std::uint32_t& live,
-                                     std::uint64_t& newest) {
+                                     Contents& found) const {
   std::string reason;
   for (const ConquerTableId id : {ConquerTableId::primary, ConquerTableId::secondary}) {
     if (header(id)->validate(log_.handler(), region(id).memSize(), fenixId, reason)) continue;
     log_(0, "validate", region(id).getFilename(), " header validation failed");
     return reason;
   }
-  getTable();
   const Header &table = *current(), &shared = *queue();
   const auto fault = [](const auto&... parts) {
     return text("ConquerWriter::validate() ", parts...);
   };
+  if (!isSwitchRight())
+    return fault("tableId:", shared.current.currentTable(), " is not the one in use");
   if (const std::uint32_t capacity = room(currentId_).capacity; table.currentPos() > capacity)
     return fault("table->currentPos:", table.currentPos(), " out of range: ", capacity);
 
+  auto& [positions, live, newest] = found;
   std::uint64_t previous = 0;
   for (std::uint32_t pos = 0; pos < table.currentPos(); ++pos) {
     const std::uint64_t sequence = table[pos].sequence();
@@ -435,7 +429,7 @@ std::string ConquerWriter::findFault(std::uint32_t fenixId, std::uint32_t mostSl
   if (counters_.uniqueNotifications && counters_.uniqueNotifications != live)
     return fault("unique notifications mismatch, old:", counters_.uniqueNotifications,
                  " new:", live);
-  if (table.currentPos()) newest = previous;
+  newest = table.currentPos() ? previous : sequence_;
   if (shared.minSeq() > newest) return fault("minSeq:", shared.minSeq(), " sequence:", newest);
   if (shared.corralStart > shared.corralEnd || (!shared.corralStart && shared.corralEnd))
     return fault("bad corralStart:", shared.corralStart, " corralEnd:", shared.corralEnd);
@@ -444,6 +438,22 @@ std::string ConquerWriter::findFault(std::uint32_t fenixId, std::uint32_t mostSl
                 " less than minSeq:", shared.minSeq());
   if (shared.corralEnd > newest) return fault("corralEnd:", shared.corralEnd, " sequence:", newest);
   return {};
+}
+
+void ConquerWriter::goOnFrom(Contents found) noexcept {
+  positions_ = std::move(found.positions);
+  counters_.uniqueNotifications = found.live;
+  counters_.sequence = sequence_ = found.newest;
+}
+
+bool ConquerWriter::isSwitchRight() const noexcept {
+  return queue()->current.currentTable() == static_cast<std::uint32_t>(currentId_);
+}
+
+void ConquerWriter::mendSwitch() {
+  if (isSwitchRight()) return;
+  queue()->current.storeAtomic(static_cast<std::uint32_t>(currentId_), 1);
+  kickAll();
 }
 
 }  // namespace Klast

@@ -57,12 +57,23 @@ class ConquerWriter : public Conquer, public Mem::WriterKickSm {
   void markShrinkStart();
   void markShrinkEnd();
 
-  /// Whether the queue is sound. If so, this goes on from where it ends.
-  bool validate(std::uint32_t fenixId, std::uint32_t mostSlots, std::string& reason);
-  /// Where the slot's latest notification is, or none.
-  std::uint32_t positionOf(std::uint32_t slot) const noexcept {
-    return slot < positions_.size() ? positions_[slot] : none;
+  /// Where each slot's latest notification is, unless that is in the corral.
+  using Positions = std::vector<std::uint32_t>;
+  static std::uint32_t positionOf(std::uint32_t slot, const Positions& positions) noexcept {
+    return slot < positions.size() ? positions[slot] : none;
   }
+  /// What the files say. The writer remembers the same.
+  struct Contents {
+    Positions positions;
+    std::uint32_t live = 0;  // notifications that are no tombstones
+    std::uint64_t newest = 0;
+  };
+  /// Whether the queue is sound. Changes nothing but `found` and `reason`.
+  bool validate(std::uint32_t fenixId, std::uint32_t mostSlots, Contents& found,
+                std::string& reason) const;
+  void goOnFrom(Contents found) noexcept;
+  /// Leads the shadows back to the file that is in use, if somebody has written over its number.
+  void mendSwitch();
   const Header& table() const noexcept { return *current(); }
   const Header& shared() const noexcept { return *queue(); }
 
@@ -72,7 +83,6 @@ class ConquerWriter : public Conquer, public Mem::WriterKickSm {
   bool clientQuiesced(const std::string& reader) const;
 
  private:
-  using Positions = std::vector<std::uint32_t>;
   /// How many notifications a file has room for. Its header says it too, but that can be damaged.
   struct Room {
     std::uint32_t capacity = 0;
@@ -87,6 +97,10 @@ class ConquerWriter : public Conquer, public Mem::WriterKickSm {
   /// Answers whether the slot had a notification that is none any more.
   bool tombstone(std::uint32_t slot);
   Room& room(ConquerTableId id) noexcept { return rooms_[static_cast<std::size_t>(id)]; }
+  const Room& room(ConquerTableId id) const noexcept {
+    return rooms_[static_cast<std::size_t>(id)];
+  }
+  bool isSwitchRight() const noexcept;
   bool isBeingCompared() const;
   std::uint64_t prune() const;
   void compact(std::uint64_t minSeq);
@@ -98,8 +112,7 @@ class ConquerWriter : public Conquer, public Mem::WriterKickSm {
   void drop(std::uint32_t first, std::uint64_t minSeq);
   void copyFrom(std::uint32_t first);
   void adjustCorral(std::uint64_t minSeq);
-  std::string findFault(std::uint32_t fenixId, std::uint32_t mostSlots, Positions& positions,
-                        std::uint32_t& live, std::uint64_t& newest);
+  std::string findFault(std::uint32_t fenixId, std::uint32_t mostSlots, Contents& found) const;
 
   std::uint32_t numReaders() const override { return queue()->numReaders; }
   void updateNumReaders() override;
@@ -109,7 +122,7 @@ class ConquerWriter : public Conquer, public Mem::WriterKickSm {
   Writer::Counters& counters_;
   const bool pruneConquer_;
   KlastShrinker& shrinker_;
-  Positions positions_;  // of each slot's latest notification, unless that is in the corral
+  Positions positions_;
   std::array<Room, 2> rooms_{};
 };
 

@@ -1,6 +1,7 @@
 #include "Klast/writer/Validator.h"
 
 #include <ios>
+#include <utility>
 
 #include "Pelto/DebugHandler.h"
 #include "Pelto/Exception.h"
@@ -36,8 +37,12 @@ bool Validator::validate(std::uint32_t fenixId, const Walk& walk) {
   } catch (const Pelto::MemoryResourceException& failure) {
     caught(failure);
   }
-  if (reason.empty()) return true;
+  if (reason.empty()) {
+    queue_.goOnFrom(std::move(found_));
+    return true;
+  }
   log("validate", "Validator::validate() Klast ", path_, " validation failed: ", reason);
+  queue_.mendSwitch();
   return false;
 }
 
@@ -45,7 +50,7 @@ std::string Validator::findFault(std::uint32_t fenixId, const Walk& walk) {
   std::string reason;
   buckets_.header()->validate(handler_, buckets_.region().memSize(), fenixId, reason);
   slots_.validate(fenixId, reason);
-  queue_.validate(fenixId, slots_.header()->mostSlots, reason);
+  queue_.validate(fenixId, slots_.header()->mostSlots, found_, reason);
   if (!reason.empty()) return reason;
 
   free_.resize(slots_.capacity());
@@ -84,7 +89,7 @@ void Validator::markOccupied(std::uint32_t slot) {
   const std::uint32_t status = slots_[slot].status();
   if (!(status & AnySlot::occupied)) fail("missing OCCUPIED bit: 0x", std::hex, status);
   if (status & AnySlot::lookaside) fail("stuck LOOKASIDE bit: 0x", std::hex, status);
-  const std::uint32_t pos = queue_.positionOf(slot);
+  const std::uint32_t pos = positionOf(slot);
   if (pos == ConquerWriter::none) return;  // in the corral, or dropped when all had seen it
   if (pos >= queue_.table().currentPos())
     fail("slot:", slot, " bad conquer index:", pos, " size:", queue_.table().currentPos());
@@ -102,7 +107,7 @@ std::string Validator::walkFreeSlots() {
     if (free_[i]) return fault(function, "duplicate freeSlot detected: ", i);
     free_[i] = true;
     ++freeCount_;
-    const std::uint32_t pos = queue_.positionOf(i);
+    const std::uint32_t pos = positionOf(i);
     if (pos != ConquerWriter::none && pos >= queue_.table().currentPos())
       return fault(function, "slot index:", i, " has out of range conquer slot: ", pos);
     if (pos != ConquerWriter::none && queue_.table()[pos].slot() != i)
@@ -122,7 +127,7 @@ std::string Validator::checkNotifications() const {
     const std::uint32_t slot = table[pos].slot();
     const std::uint64_t sequence = table[pos].sequence();
     if (slot == Conquer::Notification::tombstone) continue;
-    const std::uint32_t known = queue_.positionOf(slot);
+    const std::uint32_t known = positionOf(slot);
     if (queue_.shared().isInCorral(sequence)) {
       if (known == pos)
         return fault(function, "corral pos:", pos, " seq:", sequence, " slot:", slot,

@@ -23,8 +23,8 @@ class Validator {
             const BucketWriterTable& buckets, const SlotWriterTable& slots, ConquerWriter& queue)
       : handler_(handler), path_(path), buckets_(buckets), slots_(slots), queue_(queue) {}
 
-  /// Also lets the queue go on from where it ends, if all is well. Otherwise the log says what
-  /// isn't.
+  /// If all is well, the queue goes on from where it ends. Otherwise the log says what isn't, and
+  /// the writer is as it was.
   bool validate(std::uint32_t fenixId, const Walk& walk);
 
  private:
@@ -33,6 +33,9 @@ class Validator {
   void markOccupied(std::uint32_t slot);
   std::string walkFreeSlots();
   std::string checkNotifications() const;
+  std::uint32_t positionOf(std::uint32_t slot) const noexcept {
+    return ConquerWriter::positionOf(slot, found_.positions);
+  }
 
   template <class... Parts>
   void log(const char* function, const Parts&... parts) const;
@@ -45,6 +48,7 @@ class Validator {
   const BucketWriterTable& buckets_;
   const SlotWriterTable& slots_;
   ConquerWriter& queue_;
+  ConquerWriter::Contents found_;  // in the queue
   std::vector<bool> free_;
   std::vector<bool> notified_;  // positions in the queue that a record's slot has
   std::uint32_t occupiedCount_ = 0;

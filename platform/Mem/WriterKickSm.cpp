@@ -136,6 +136,13 @@ void WriterKickSm::kick() {
     if (each.isAsleep) wake(each);
 }
 
+void WriterKickSm::kickAll() {
+  for (Reader& each : all_) {
+    if (!std::exchange(each.isAsleep, true)) ++sleepers_;
+    wake(each);
+  }
+}
+
 void WriterKickSm::drop(Reader& reader) {
   Pelto::Platform::log(handler_, 5, "SharedMem/WriterKickSm", "drop",
                        "WriterKickSm::drop() reader:", reader.name, " sequence:", reader.sequence);

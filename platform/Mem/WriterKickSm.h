@@ -36,6 +36,8 @@ class WriterKickSm {
     if (sleepers_ > 0) [[unlikely]]
       kick();
   }
+  /// Also wakes those that were woken already, and may have found nothing.
+  void kickAll();
   /// How far the shadow of this name has read or, without one, the slowest of all. All ones if
   /// there is none.
   std::uint64_t lowestSequence(const std::string& reader) const;

@@ -562,6 +562,30 @@ TEST_P(Shadows, SurviveADamagedQueue) {
   });
 }
 
+// Somebody writes over the word that says which file of the queue is in use, and shadows look for a
+// change in the other one. The writer knows better, and puts the word right when it checks its
+// files.
+TEST_P(Shadows, AreLedBackToTheQueue) {
+  const TestClock clock;
+  Table writer(writing());
+  writer.write(1, 1);
+  Table shadow({.mode = GetParam(), .localMem = false});
+  settle(loop);
+  for (const std::uint32_t file : {1u, 7u}) {
+    const std::array<std::uint32_t, 2> word{99, file};
+    std::fstream(folder.base() + "/klast/table/conquer.1", std::ios::in | std::ios::out)
+        .seekp(32)
+        .write(reinterpret_cast<const char*>(&word), sizeof word);
+    writer.write(1, 2 + file);
+    settle(loop);
+    EXPECT_FALSE(writer.validate());
+    clock.pass(std::chrono::minutes(1));  // if a shadow has seen that it can't be
+    settle(loop);
+    EXPECT_EQ(shadow.heard, writer.contents());
+    EXPECT_TRUE(writer.validate());
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(Type, Shadows, testing::Values(KlastType::shadow, KlastType::keyshadow));
 
 }  // namespace
