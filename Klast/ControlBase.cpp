@@ -251,10 +251,11 @@ void ControlBase::corruptionDetected(const std::string& reason) {
   const std::string text = "KlastMap::corruptionDetected() " + rootPath() + ' ' + reason;
   log(1, "corruptionDetected", text);
   if (mode() == KlastType::writer) throw Pelto::CorruptionDetectedException(text);
-  detach();
-  if (descriptor_.localMem) return;
-  Util::writeCorruptionFile(*debugHandler_, impl_->rootPath(), reason);
-  if (watcher_) watcher_->retryLater();  // a marker that stands there already is no event
+  if (!descriptor_.localMem) {
+    Util::writeCorruptionFile(*debugHandler_, impl_->rootPath(), reason);
+    if (watcher_) watcher_->retryLater();  // a marker that stands there already is no event
+  }
+  detach();  // last: the owner hears of it, and may throw
 }
 
 void ControlBase::changeFailed(const char* operation, const Pelto::Exception& damage) {

@@ -117,7 +117,7 @@ void ShadowFollower::giveUp() noexcept try {
     front_.corruptionDetected(error.msg());
   } catch (...) {
     Kiv::traceException("ShadowFollower::giveUp");
-    front_.detach();
+    tellOwner([&] { front_.detach(); });
     front_.handleDisconnect();
   }
 } catch (...) {

@@ -508,6 +508,37 @@ TEST_P(Shadows, FollowAWriterWithoutRoom) {
   EXPECT_TRUE(writer.validate());
 }
 
+// Whatever an owner throws when it hears that its table has gone, the table comes back: after
+// damage, and when a shadow has given up for another reason.
+TEST_P(Shadows, ComeBackToOwnersThatThrow) {
+  Table writer(writing());
+  writer.write(1, 1);
+  Front shadow;
+  MapDescriptor options{.mode = GetParam(), .localMem = false, .asynchronous = true};
+  options.onReadyFn = [](auto*, bool isReady) {
+    if (!isReady) throw std::runtime_error("for a test");
+  };
+  shadow.init(options);
+  settle(loop);
+  EXPECT_THROW(shadow.corruptionDetected("for a test"), std::runtime_error);
+  EXPECT_EQ(shadow.mountStatus(), 0);
+  settle(loop);
+  EXPECT_EQ(shadow.members(), 1);
+
+  const RecordOps ops;
+  const Klast::Notify<RecordKey, Record> nobody;
+  Klast::KlastReader<RecordKey, Record> reader(shadow.debugHandler(), "table", ops);
+  Klast::ShadowStore<RecordKey, Record> copy(shadow.debugHandler(), ops, reader, nobody, false);
+  Klast::ShadowFollower follower(shadow, reader, copy, reader.counters(), reader.rootPath());
+  try {
+    throw std::bad_alloc();
+  } catch (...) {
+    follower.giveUp();
+  }
+  settle(loop);
+  EXPECT_EQ(shadow.members(), 1);
+}
+
 /// Calls `test` with a function that gives one word of a file a value that it hasn't got: each of
 /// the first words a few. Afterwards it has its own again.
 void damage(const std::string& path, int words,
