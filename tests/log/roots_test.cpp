@@ -280,6 +280,43 @@ TEST_F(Roots, comeBackInStepWithTheSameEntities) {
   EXPECT_EQ(dump(*copy), dump(*host));
 }
 
+// An owner that starts anew has nothing of what the peer has set. If the peer had to compare it
+// with what was there before, that would seem to be no change.
+TEST_F(Roots, areInStepOnceTheyHaveTheNewestChildren) {
+  offered->rootIs("host", host, writable);
+  const auto& root = mounted.mount("host", writable, [](const auto& each) {
+    if (each.state == State::inStep) as<Host>(each)->logIs("x")->lineIs(1, "the peer's");
+  });
+  settle(loop);
+  offered->rootDel("host");
+  host = hostFactory("a");
+  settle(loop);
+  offered->rootIs("host", host, writable);
+  host->logIs("x");
+  settle(loop);
+  EXPECT_EQ(host->log()->line(1), "the peer's");
+  EXPECT_EQ(dump(*root.entity), dump(*host));
+}
+
+TEST_F(Roots, takeChangesOfWhatHasYetToArrive) {
+  offered->rootIs("host", host, writable);
+  std::vector<bool> areSent;
+  const auto& root = mounted.mount("host", writable, [&](const auto& each) {
+    if (each.state != State::arriving) return;
+    as<Host>(each)->log()->lineIs(1 + areSent.size(), "x");
+    areSent.push_back(mounted.isSent());
+  });
+  settle(loop);
+  offered->rootDel("host");
+  settle(loop);
+  offered->rootIs("host", host, writable);
+  settle(loop);
+  EXPECT_EQ(areSent, (std::vector{false, false}));
+  EXPECT_TRUE(mounted.isSent());
+  EXPECT_EQ(host->log()->line().count(), 2u);
+  EXPECT_EQ(dump(*root.entity), dump(*host));
+}
+
 TEST_F(Roots, mountedReadOnlyCantBeChanged) {
   offered->rootIs("host", host);
   const auto& root = mounted.mount("host", readOnly);
