@@ -219,12 +219,13 @@ StreamAdapter* StreamAdapter::announce(const Entity& child) {
   return demuxer_.adapterOf(&child, rights_.tree);
 }
 
-// The record names the child; all else follows under the identifier that it brings. One from before
-// a lost connection is left to the owner.
+// The record names the child; all else follows under the identifier that it brings. The owner lists
+// a child that the peer knows again. Another end announces each one once: it may have gone there by
+// now. And it leaves those from before a lost connection to the owner.
 void StreamAdapter::writeChild(const Row& row, const void* key, Entity& child) {
   StreamAdapter* adapter = demuxer_.anyAdapterOf(&child, rights_.tree);
+  if (adapter && !demuxer_.isOwner()) return;
   const bool isNew = !adapter;
-  if (adapter && !adapter->id()) return;
   if (isNew) adapter = &demuxer_.newAdapter(child, rights_);
   const Ptr<NboAttrLog::Out>& out = demuxer_.out();
   OutRecord record(*out, id_, row.id());

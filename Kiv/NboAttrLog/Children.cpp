@@ -55,6 +55,10 @@ void Children::settle(std::size_t place, const void* key, EntityId id) {
   if (gone != gone_.end() && gone->second.id == id) gone_.erase(gone);
 }
 
+void Children::forget(std::size_t place, const void* key) {
+  if (!gone_.empty()) gone_.erase(entryOf(place, key));
+}
+
 // A child without an adapter was made here a moment ago. One from before a lost connection has the
 // adapter with the identifier 0, and isn't newer.
 bool Children::isNewer(std::size_t place, const void* key) const {

@@ -27,6 +27,8 @@ class Children {
   std::optional<EntityId> tell(std::size_t place, const void* key);
   /// It has heard, or says the same itself.
   void settle(std::size_t place, const void* key, EntityId id);
+  /// It has made another one there.
+  void forget(std::size_t place, const void* key);
   /// Whether what the owner says of another child is older than what this end has done there. The
   /// owner will hear of it.
   bool isNewer(std::size_t place, const void* key) const;

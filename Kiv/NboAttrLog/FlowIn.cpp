@@ -294,6 +294,7 @@ void FlowIn::applyChild(std::size_t place, In& in, std::uint32_t bytesFromId) {
     return demuxer.passOverRecord();
   }
   demuxer.requireFree(id);
+  children_.forget(place, at);
   const auto create = [&] {
     const Applied applied(*this, place, key.address(), id);
     make(applied, [&] { access.set(owner, key.address(), further.address()); });
