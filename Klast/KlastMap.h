@@ -31,8 +31,9 @@ class KlastMap : public ControlBase {
   /// The removed record, until the next removal. Null if the key was absent.
   const V* safeRemove(const K& key);
 
-  // A staged change: the caller fills in the record, then commits it. Until then readers and
-  // lookups find what was there before, and the table can neither be changed otherwise nor left.
+  // A staged change: the caller fills in the record or assigns another one, then commits it. The
+  // key stays the one that was asked for. Until then readers and lookups find what was there
+  // before, and the table can neither be changed otherwise nor left.
   V* directWrite(const K& key) { return implementation().directWrite(key); }
   /// Null if the key is absent.
   V* directUpdate(const K& key) { return implementation().directUpdate(key); }

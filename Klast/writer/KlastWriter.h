@@ -84,6 +84,7 @@ class KlastWriter : public KlastBase<K, V>, private KlastShrinker {
   void link(const Place& place, std::uint32_t slot);
   void rewrite(SlotType& slot, const V& value);
   V* stage(const Place& place, std::uint32_t slot, const V& value);
+  const V& staged() const;
   void shrink() override;
   void move(std::uint32_t from);
   template <class... Parts>
@@ -106,8 +107,9 @@ class KlastWriter : public KlastBase<K, V>, private KlastShrinker {
   SlotWriterTable slots_;
   WriterHashMap<K, V> map_;
   ConquerWriter queue_;
-  // The change that is staged: a record, and the slot that the commit will write, or none.
+  // The change that is staged: a record, its key, and the slot that the commit will write, or none.
   V staged_{};
+  K directKey_{};
   Place directPlace_{};
   std::uint32_t directSlot_ = none;
 };
@@ -227,7 +229,7 @@ template <class K, class V>
 template <class... Parts>
 void KlastWriter<K, V>::failUnpaired(const char* operation, const Parts&... parts) const {
   fail(operation, "unbalanced directSlot:", directSlot_,
-       " containing value:", hasStagedNew() ? staged_ : slots_.template at<V>(directSlot_).value,
+       " containing value:", hasStagedNew() ? staged() : slots_.template at<V>(directSlot_).value,
        parts..., " - Make sure the DirectIs/Commit are properly paired!");
 }
 
@@ -330,7 +332,17 @@ V* KlastWriter<K, V>::stage(const Place& place, std::uint32_t slot, const V& val
   ++counters_.directBegins;
   directPlace_ = place;
   directSlot_ = slot;
+  directKey_ = Ops<K, V>::keyOf(value);
   return &(staged_ = value);
+}
+
+/// With the key that was asked for: the caller may have assigned a record that has another one.
+template <class K, class V>
+const V& KlastWriter<K, V>::staged() const {
+  K& key = const_cast<K&>(Ops<K, V>::keyOf(staged_));
+  if (!Ops<K, V>::equal(key, directKey_)) [[unlikely]]
+    key = directKey_;
+  return staged_;
 }
 
 template <class K, class V>
@@ -340,13 +352,13 @@ void KlastWriter<K, V>::directCommit() {
     fail("directCommit", "not in direct mode! Make sure the DirectIs/Commit are properly paired!");
   directSlot_ = none;
   ++counters_.directCommits;
-  store(directPlace_, staged_);
+  store(directPlace_, staged());
 }
 
 template <class K, class V>
 void KlastWriter<K, V>::directDrop() {
   if (directSlot_ == none) return;
-  log_(0, "directDrop", "slot: ", directSlot_, " lost the staged value:", staged_);
+  log_(0, "directDrop", "slot: ", directSlot_, " lost the staged value:", staged());
   directSlot_ = none;
 }
 

@@ -65,6 +65,16 @@ TEST_F(MeterTest, StoresRecordsByTheirKey) {
   EXPECT_EQ(table_.members(), 0u);
 }
 
+TEST_F(MeterTest, KeepsTheKeyOfAChangeWhateverIsAssigned) {
+  meter_->sampleIs(sample(1, 10));
+  *table_.directUpdate(Code(1)) = Sample();
+  meter_->sampleCommit(nullptr);
+  *table_.directWrite(Code(2)) = sample(1, 20);
+  meter_->sampleCommit(nullptr);
+  EXPECT_EQ(meter_->sampleDel(Code(1)), sample(1, 0));
+  EXPECT_EQ(meter_->sampleDel(Code(2)), sample(2, 20));
+}
+
 TEST_F(MeterTest, CountsCallsForTheWholeProcess) {
   const auto counter = [](const char* name) { return Ombra::writer().counter(name); };
   const auto was =

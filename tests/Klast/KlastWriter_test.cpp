@@ -74,6 +74,7 @@ TEST_P(Writers, doWhatAMapDoes) {
                        below(2) ? writer->directWrite(key) : writer->directUpdate(key)) {
           EXPECT_EQ(staged->key, key);
           *staged = Record(key, below(1000));
+          staged->key.number += below(2);  // as if another record had been assigned
           expected[key.number] = staged->value;
           writer->directCommit();
         }
