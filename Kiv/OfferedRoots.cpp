@@ -159,9 +159,12 @@ class OfferedRoots::Listener {
         retry_(offered.loop_, [this] { watch_.wantedIs({.toRead = true}); }) {
     watch_.wantedIs({.toRead = true});
   }
+  ~Listener() {
+    if (watch_.isInherited()) listening_.leavePath();
+  }
 
  private:
-  const Pelto::Listening listening_;
+  Pelto::Listening listening_;
   Pelto::Watch watch_;
   Pelto::Timer retry_;
 };

@@ -47,8 +47,10 @@ Connection::Connection(Pelto::EventLoop& loop, int socket, std::size_t bufferSiz
 
 Connection::~Connection() {
   --connections;
-  if (isResting_) sendBytes();
-  watch_.wantedIs({});
+  if (!watch_.isInherited()) {
+    if (isResting_) sendBytes();
+    watch_.wantedIs({});
+  }
   ::close(socket_);
 }
 

@@ -48,7 +48,7 @@ class Inotify : public std::enable_shared_from_this<Inotify> {
   void memberIs(WatchDescriptor& member) { members_.push_back(&member); }
   void memberDel(WatchDescriptor& member) {
     std::erase(members_, &member);
-    release(member.watches_);
+    if (!watch_->isInherited()) release(member.watches_);
   }
   /// Ends those that no member has.
   void release(const std::vector<int>& watches) const {

@@ -69,13 +69,15 @@ void WriterKickSm::doEnableListen(std::uint32_t fenixId) {
 }
 
 void WriterKickSm::deleteKickSocket() noexcept {
+  const bool isInherited = watch_ && watch_->isInherited();
   patience_.reset();
   retry_.reset();
   watch_.reset();
   all_.clear();
   readers_ = sleepers_ = 0;
   isWaiting_ = false;
-  if (socket_ && holdsLock()) removeKickSocket(path_);  // not that of the next writer
+  if (socket_ && !isInherited && holdsLock())  // not that of the next writer
+    removeKickSocket(path_);
   socket_ = Descriptor();
   lock_.reset();
 }

@@ -1,5 +1,6 @@
 #include "Pelto/EventLoop.h"
 
+#include <pthread.h>
 #include <sys/epoll.h>
 #include <unistd.h>
 
@@ -22,7 +23,13 @@ static void require(bool isGood, const char* operation) {
 static thread_local EventLoop* oldestLoop = nullptr;
 static EventLoop::Clock::time_point (*testClock)() = nullptr;
 
+// Tells a process from those that it descends from. To ask the system for its number would cost as
+// much as all else that a dispatch does.
+static unsigned process = 0;
+[[maybe_unused]] static const int isCounted = ::pthread_atfork(nullptr, nullptr, [] { ++process; });
+
 EventLoop::EventLoop() : registry_(std::make_shared<Registry>()) {
+  registry_->process = process;
   registry_->epoll = ::epoll_create1(EPOLL_CLOEXEC);
   require(registry_->epoll >= 0, "EventLoop: epoll_create1");
   EventLoop** last = &oldestLoop;
@@ -55,6 +62,7 @@ int EventLoop::timeout() const noexcept {
 }
 
 void EventLoop::dispatch(int longestWait) {
+  registry_->process = process;
   const bool isWaiting = registry_->callbacks.empty();
   callCallbacks();
   if (const int due = isWaiting ? timeout() : 0; due != forever)
@@ -100,6 +108,8 @@ void EventLoop::callTimers() {
   }
 }
 
+bool Registered::isInherited() const noexcept { return registry_->process != process; }
+
 void Callback::cancel() noexcept {
   if (std::exchange(isScheduled_, false)) std::erase(registry_->callbacks, this);
 }
@@ -124,7 +134,7 @@ Watch::Watch(EventLoop& loop, int descriptor, std::function<void(Ready)> functio
 }
 
 Watch::~Watch() {
-  wantedIs({});
+  if (!isInherited()) wantedIs({});  // the parent has the same epoll instance
   registry_->watches.erase(id_);
 }
 

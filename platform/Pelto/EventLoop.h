@@ -22,7 +22,9 @@ using Function = std::shared_ptr<const std::function<void(Arguments...)>>;
 
 /// Calls back when something is due: a descriptor is ready, a time has come, or a callback was
 /// asked for. A loop and all that registers with it belong to one thread. What outlives its loop
-/// does nothing any more. A process without a loop of its own lets this one wait:
+/// does nothing any more. A forked process has them once it runs the loop: what ends there before,
+/// as in exit(), leaves alone what its parent has too. A process without a loop of its own lets
+/// this one wait:
 ///     while (isRunning) loop.dispatch(EventLoop::forever);
 /// Any other loop waits for its descriptor to become readable, at most for its timeout:
 ///     pollfd waiting{loop.descriptor(), POLLIN, 0};
@@ -56,7 +58,8 @@ class EventLoop {
   /// Who is to be called. All of them share it with the loop: when that has ended, they come and go
   /// as ever, and nobody looks.
   struct Registry {
-    int epoll = -1;  // without the loop
+    int epoll = -1;        // without the loop
+    unsigned process = 0;  // that has run the loop last, or made it
     std::deque<Callback*> callbacks;
     std::set<std::pair<Clock::time_point, Timer*>> timers;
     std::unordered_map<std::uint64_t, Watch*> watches;
@@ -78,6 +81,9 @@ class Registered {
 
   /// Whether the loop is still there.
   bool hasLoop() const noexcept { return registry_->epoll >= 0; }
+  /// Whether this process was forked, and hasn't run the loop since. Then what isn't in its own
+  /// memory is its parent's, and stays as it is when this ends.
+  bool isInherited() const noexcept;
 
  protected:
   explicit Registered(EventLoop& loop) : registry_(loop.registry_) {}

@@ -98,8 +98,10 @@ Listening::Listening(const String& path) : path_(path) {
 
 // Removed first: behind close() the path might be a successor's.
 Listening::~Listening() {
-  const FolderLock lock(path_);
-  if (file_ && socketAt(path_) == file_) ::unlink(path_.characters());
+  if (file_) {
+    const FolderLock lock(path_);
+    if (socketAt(path_) == file_) ::unlink(path_.characters());
+  }
   ::close(socket_);
 }
 

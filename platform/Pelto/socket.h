@@ -20,6 +20,8 @@ class Listening {
   int socket() const noexcept { return socket_; }
   /// The next connection, or -1.
   int accept() const noexcept;
+  /// Lets the path stay when this ends: another process has the socket too.
+  void leavePath() noexcept { file_ = 0; }
 
  private:
   const Kiv::String path_;

@@ -16,6 +16,7 @@
 #include "Pelto/Exception.h"
 #include "SharedMem/FenixFile.h"
 #include "tables.h"
+#include "tests/inAChild.h"
 
 namespace Test {
 namespace {
@@ -203,6 +204,28 @@ TEST_F(Kicks, endAWatchThatCalls) {
   SharedMem::FenixFile::write(path, 5);
   settle(loop);
   EXPECT_EQ(calls, 2u);
+}
+
+TEST_F(Kicks, areTheParentsInAChildThatEnds) {
+  auto writer = std::make_unique<Writer>(handler, path);
+  std::vector<std::string> files;
+  auto watch = std::make_unique<Mem::WatchDescriptor>(
+      path, [&](const std::string& file, auto) { files.push_back(file); });
+  ASSERT_TRUE(watch->initialize());
+  const auto end = [&] {
+    watch = nullptr;
+    writer = nullptr;
+  };
+  inAChild(end);
+  EXPECT_TRUE(Mem::connectToKickSocket(path));
+  SharedMem::FenixFile::write(path, 5);
+  settle(loop);
+  EXPECT_THAT(files, ElementsAre("fenix"));
+  inAChild([&] {
+    loop.dispatch();  // so it has taken over
+    end();
+  });
+  EXPECT_FALSE(Mem::connectToKickSocket(path));
 }
 
 struct Table final : Mem::WriterSentry::Notifiee {

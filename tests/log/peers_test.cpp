@@ -6,6 +6,7 @@
 #include "Test/Host.h"
 #include "mounting.h"
 #include "tests/Mem/tables.h"
+#include "tests/inAChild.h"
 
 namespace Test {
 namespace {
@@ -47,10 +48,7 @@ class Peers {
     settle(loop_);
   }
   bool isSent() const { return offered_->isSent(); }
-  void end() {
-    offered_.reset();
-    settle(loop_);
-  }
+  void end() { offered_.reset(); }
 
  private:
   const TestClock clock_;
@@ -74,7 +72,20 @@ TEST(ManyPeers, getTogetherWhatFollowsAChange) {
   EXPECT_TRUE(peers.isSent());
   peers.titleIs("last");
   peers.end();
+  peers.pass(std::chrono::milliseconds(0));
   EXPECT_THAT(peers.titles(), Each("last"));
+}
+
+TEST(ManyPeers, hearNothingOfAChildThatEnds) {
+  Peers peers(40);
+  peers.titleIs("first");
+  peers.titleIs("second");  // which waits
+  inAChild([&] { peers.end(); });
+  for (const char* title : {"second", "third"}) {
+    peers.titleIs(title);
+    peers.pass(std::chrono::seconds(1));
+    EXPECT_THAT(peers.titles(), Each(title));
+  }
 }
 
 TEST(FewPeers, getEachChangeAtOnce) {

@@ -13,6 +13,7 @@
 #include "Test/Rack.h"
 #include "Vxlan/VxlanHwStatusDir.h"
 #include "mounting.h"
+#include "tests/inAChild.h"
 
 namespace Test {
 namespace {
@@ -220,6 +221,15 @@ TEST_F(Roots, areOfferedAtAPathThatIsFree) {
   ::wait(nullptr);
   EXPECT_EQ(::access(other.characters(), F_OK), 0);
   EXPECT_NO_THROW(OfferedRoots(loop, other));
+}
+
+TEST_F(Roots, areStillOfferedWhenAChildEnds) {
+  offered->rootIs("host", host);
+  inAChild([&] { offered = nullptr; });
+  MountedRoots late(loop, path);
+  const auto& root = late.mount("host", readOnly);
+  settle(loop);
+  EXPECT_EQ(root.state, State::inStep);
 }
 
 TEST(RootsOfNobody, areMissedAloudIfAsked) {

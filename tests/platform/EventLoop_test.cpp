@@ -10,6 +10,8 @@
 #include <thread>
 #include <vector>
 
+#include "tests/inAChild.h"
+
 namespace {
 
 using namespace std::chrono_literals;
@@ -145,6 +147,21 @@ TEST_F(EventLoopTest, canEndBeforeWhatRegistersWithIt) {
   its->dispatch();
   EXPECT_EQ(its->timeout(), EventLoop::forever);
   EXPECT_THAT(called, ElementsAre());
+}
+
+TEST_F(EventLoopTest, belongsToTheProcessThatRunsIt) {
+  auto watch = std::make_unique<Watch>(loop, pipe[0], [&](auto) { called.push_back("watch"); });
+  watch->wantedIs({.toRead = true});
+  write();
+  ::Test::inAChild([&] { watch = nullptr; });
+  loop.dispatch();
+  EXPECT_THAT(called, ElementsAre("watch"));
+  ::Test::inAChild([&] {
+    loop.dispatch();
+    watch = nullptr;
+  });
+  loop.dispatch();
+  EXPECT_THAT(called, ElementsAre("watch")) << "the child has gone on in place of its parent";
 }
 
 }  // namespace
