@@ -61,6 +61,7 @@ class KivKlastMap : public Klast::KlastMap<Key, KivKlastMapValueWrapper<Record, 
     this->entityNotify_ = Klast::Notify<Key, StoredType>(
         [=] { (owner->*notifyCollection)(); },
         [=](const StoredType& record) { notify(record.fwkKey()); }, notify, notify);
+    this->impl_ = nullptr;  // it refers to the trace handle of before
     this->traceHandleIs("KlastTemp-" + attribute);
     this->nameIs(ownName());
     this->log(5, "entity", "KivKlastMap::entity() creating local KlastWriter ", this->name());

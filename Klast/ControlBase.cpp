@@ -51,6 +51,7 @@ void ControlBase::init(KlastType mode, bool localMem, std::uint32_t maxSize) {
 void ControlBase::init(const MapDescriptor& descriptor) {
   log(1, "init", "KlastMap::init() name:", name_, ' ', descriptor);
   if (initialized_) return requireSame(descriptor);
+  impl_->requirePaired("init");
   check(descriptor);
   drop(std::move(watcher_));
   drop(std::move(impl_));
@@ -135,15 +136,17 @@ void ControlBase::startLocally() {
 
 // What is replaced.
 
-/// A writer ends at once, since the next one needs its lock. A reader may be what is calling: a
-/// shadow loses its connection and looks for the new writer, or calls the owner, who leaves the
-/// table. It ends when the event loop calls next.
+/// It may be what is calling: a shadow loses its connection and looks for the new writer, or calls
+/// the owner, who leaves the table. And who has staged a change may still fill in the record. So it
+/// ends when the event loop calls next or, without one, when something else is replaced.
 void ControlBase::drop(std::unique_ptr<Implementation> implementation) {
-  if (!implementation || implementation->type() == KlastType::writer) return;
-  replaced_.handlers.push_back(debugHandler_);
+  if (!implementation) return;
+  const auto handler = debugHandler_;  // the owner may choose another one
+  implementation->directDrop();
   implementation->detach();
-  replaced_.implementations.push_back(std::move(implementation));
   endReplacedSoon();
+  replaced_.handlers.push_back(handler);
+  replaced_.implementations.push_back(std::move(implementation));
 }
 
 void ControlBase::drop(std::unique_ptr<Watcher> watcher) {

@@ -42,6 +42,8 @@ class Implementation {
   virtual Writer::Counters writerCounters() const { isMissing("writerCounters"); }
   virtual Reader::Counters readerCounters() const { isMissing("readerCounters"); }
 
+  /// Throws Pelto::AssertionException if a change is staged that this operation would lose.
+  virtual void requirePaired(const char* /*operation*/) const {}
   /// Gives up a change that is staged. The log tells of it.
   virtual void directDrop() {}
   virtual void notifying(bool) {}

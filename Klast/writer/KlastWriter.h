@@ -51,6 +51,7 @@ class KlastWriter : public KlastBase<K, V>, private KlastShrinker {
   V* directUpdate(const K& key) override;
   void directCommit() override;
   void directDrop() override;
+  void requirePaired(const char* operation) const override { requirePaired<>(operation); }
 
   std::uint32_t members() const override {
     return slots_.header() ? slots_.header()->occupiedSlots : 0;
@@ -78,7 +79,6 @@ class KlastWriter : public KlastBase<K, V>, private KlastShrinker {
   void attach();
   bool attachFiles();
 
-  bool hasStagedNew() const noexcept { return directSlot_ != none && !directPlace_.isFound(); }
   V* store(const Place& place, const V& value);
   /// Links a complete record into the list, where readers find it.
   void link(const Place& place, std::uint32_t slot);
@@ -183,7 +183,7 @@ bool KlastWriter<K, V>::validateFiles() {
 
 template <class K, class V>
 void KlastWriter<K, V>::detach() {
-  if (hasStagedNew()) failUnpaired("detach");
+  requirePaired("detach");
   queue_.deleteKickSocket();
   slots_.detach();
   map_.buckets().detach();
@@ -194,7 +194,7 @@ void KlastWriter<K, V>::detach() {
 // Another writer's files are left alone.
 template <class K, class V>
 void KlastWriter<K, V>::cleanup() {
-  if (hasStagedNew()) failUnpaired("cleanup");  // as detach(), which follows most often
+  requirePaired("cleanup");  // as detach(), which follows most often
   if (localMem_) return;
   std::optional<Mem::WriterLock> lock;
   if (!queue_.holdsLock()) lock.emplace(path_);
@@ -228,9 +228,9 @@ void KlastWriter<K, V>::requirePaired(const char* operation, const Parts&... par
 template <class K, class V>
 template <class... Parts>
 void KlastWriter<K, V>::failUnpaired(const char* operation, const Parts&... parts) const {
-  fail(operation, "unbalanced directSlot:", directSlot_,
-       " containing value:", hasStagedNew() ? staged() : slots_.template at<V>(directSlot_).value,
-       parts..., " - Make sure the DirectIs/Commit are properly paired!");
+  fail(operation, "unbalanced directSlot:", directSlot_, " containing value:",
+       directPlace_.isFound() ? slots_.template at<V>(directSlot_).value : staged(), parts...,
+       " - Make sure the DirectIs/Commit are properly paired!");
 }
 
 template <class K, class V>

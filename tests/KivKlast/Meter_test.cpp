@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "Kiv/Builtin.h"
+#include "Kiv/Trace.h"
 #include "Ombra/Writer.h"
 #include "Pelto/Exception.h"
 #include "Test/Meter.h"
@@ -16,6 +17,7 @@ using Test::Meter;
 using Test::Sample;
 using testing::ElementsAre;
 using testing::EndsWith;
+using testing::HasSubstr;
 using testing::StartsWith;
 
 Sample sample(std::uint16_t code, std::uint64_t count) {
@@ -147,25 +149,45 @@ TEST_F(MeterTest, KeepsItsOptionsUntilItIsDetached) {
   EXPECT_THAT(counts(), ElementsAre(20));
 }
 
-TEST_F(MeterTest, IsLeftInTheMiddleOfAChangeOnlyWithItsParent) {
-  const Kiv::Ptr<::Test::Rack> rack = ::Test::rackFactory("rack");
-  meter_->parentIs(rack);
-  table_.init(KlastType::writer, true, 100);
+TEST_F(MeterTest, RefusesToBeLeftInTheMiddleOfAChange) {
+  const auto init = [&] { table_.init(KlastType::writer, true, 100); };
+  const auto unbalanced = [](const std::string& operation) {
+    return StartsWith("KlastWriter::" + operation + "() unbalanced directSlot:");
+  };
   meter_->sampleIs(sample(1, 10));
-  table_.directWrite(Code(2))->countIs(20);
-  EXPECT_THAT(textOf([&] { table_.controlDetach(); }),
-              StartsWith("KlastWriter::detach() unbalanced directSlot:1 containing value:"));
-  EXPECT_THAT(textOf([&] { table_.cleanupAndDetach(); }),
-              StartsWith("KlastWriter::cleanup() unbalanced directSlot:1 containing value:"));
+  for (const std::uint16_t code : {1, 2}) {  // one that is there, and a new one
+    table_.directWrite(Code(code))->countIs(20);
+    EXPECT_THAT(textOf(init), unbalanced("init"));
+    EXPECT_FALSE(table_.initialized());
+    EXPECT_THAT(textOf([&] { table_.controlDetach(); }), unbalanced("detach"));
+    EXPECT_THAT(textOf([&] { table_.cleanup(); }), unbalanced("cleanup"));
+    meter_->sampleCommit(nullptr);
+  }
+  EXPECT_THAT(counts(), ElementsAre(20, 20));
+  init();
   EXPECT_TRUE(table_.initialized());
-  meter_->sampleCommit(nullptr);
-  EXPECT_THAT(counts(), ElementsAre(10, 20));
+}
 
-  table_.directWrite(Code(3));
+// Nothing can refuse a parent. So the change is lost, but not the memory that its caller fills in.
+TEST_F(MeterTest, GivesUpAChangeForItsParent) {
+  std::string log;
+  Kiv::traceOutputIs([&](const std::string& line) { log += line; });
+  const Kiv::Ptr<::Test::Rack> rack = ::Test::rackFactory("rack");
+  meter_->sampleIs(sample(1, 10));
+  Sample* staged = table_.directUpdate(Code(1));
+  meter_->parentIs(rack);
+  staged->countIs(20);
+  EXPECT_THROW(meter_->sampleCommit(nullptr), Pelto::AssertionException);
+  EXPECT_THAT(log, HasSubstr("directDrop() slot: 0 lost the staged value:"));
+
+  table_.init(KlastType::writer, true, 100);
+  staged = table_.directWrite(Code(1));
   meter_->parentIs(nullptr);
+  staged->countIs(20);
   EXPECT_FALSE(table_.initialized());
   EXPECT_THROW(meter_->sampleCommit(nullptr), Pelto::NoPermissionException);
   EXPECT_THAT(counts(), ElementsAre());
+  Kiv::traceOutputIs(nullptr);
 }
 
 TEST_F(MeterTest, LetsItsOwnerSayWhenAnAsynchronousTableIsComplete) {
@@ -185,6 +207,21 @@ TEST_F(MeterTest, LetsItsOwnerSayWhenAnAsynchronousTableIsComplete) {
               EndsWith("collection already advertised"));
   table_.controlDetach();
   EXPECT_THAT(heard, ElementsAre(true, false));
+}
+
+struct OwnMeter : Meter {
+  explicit OwnMeter(Kiv::Name name) : Meter(name) {
+    sample().entity("sample", this, &OwnMeter::changed, &OwnMeter::complete);
+  }
+  void changed(const Code&) {}
+  void complete() { isComplete = true; }
+  bool isComplete = false;
+};
+
+TEST_F(MeterTest, TellsAnOwnerThatIsDerivedFromIt) {
+  const auto meter = Kiv::allocate<OwnMeter>("own");
+  meter->sample().init(MapDescriptor{.maxSize = 10, .asynchronous = true});
+  EXPECT_TRUE(meter->isComplete);
 }
 
 TEST_F(MeterTest, IsReachedByReflection) {

@@ -35,6 +35,7 @@ class Fake final : public Implementation {
   int mountStatus() const override { return 0; }
 
   static inline int living = 0;
+  bool isPlaceholder = false;
 
  private:
   const KlastType type_;
@@ -49,7 +50,7 @@ class Front final : public Klast::ControlBase {
     startLocally();
   }
 
-  bool isPlaceholder() const { return impl_.get() == placeholder_; }
+  bool isPlaceholder() const { return static_cast<const Fake&>(*impl_).isPlaceholder; }
 
   std::function<bool()> start = [] { return true; };  // of the next writer or reader
   std::vector<std::string> heard;
@@ -67,13 +68,11 @@ class Front final : public Klast::ControlBase {
   std::unique_ptr<Implementation> newPlaceholder(std::unique_ptr<Implementation> held) override {
     auto made = std::make_unique<Fake>(
         KlastType::reader, [] { return true; }, std::move(held));
-    placeholder_ = made.get();
+    made->isPlaceholder = true;
     return made;
   }
   void ownerHears(bool isHearing) override { heard.push_back(isHearing ? "hears" : "is deaf"); }
   void collectionChanged() override { heard.push_back("collection"); }
-
-  const Implementation* placeholder_ = nullptr;
 };
 
 class ControlBaseTest : public testing::Test {
