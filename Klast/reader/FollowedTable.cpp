@@ -87,7 +87,7 @@ bool FollowedTable<Table>::attach() {
     return false;
   }
   copyHeader().trace(this->handler_);
-  count_ = {{0xffffffff, 0}};
+  count_ = liveCount().outdated();
   return true;
 }
 

@@ -64,7 +64,7 @@ bool ConquerReader::attachConquer(ConquerTableId id) {
     log_(0, function, "cannot attach to file ", file.getFilename(), " with size:", sizeof(Header));
     return false;
   }
-  mapped_[static_cast<std::size_t>(id)] = {{0xffffffff, 0}};
+  mapped_[static_cast<std::size_t>(id)] = header(id)->notifications.loadAtomic().outdated();
   copyOf(header(id)).trace(log_.handler());
   return true;
 }

@@ -46,6 +46,8 @@ struct VersionedRef<unsigned> : VersionedWord {
 /// A count.
 struct VerU32 : VersionedWord {
   VerU32 loadAtomic() const noexcept { return {VersionedWord::loadAtomic()}; }
+  /// None, of another version: what somebody has who hasn't followed this one yet.
+  VerU32 outdated() const noexcept { return {{version - 1, 0}}; }
 };
 /// The version in hexadecimal, a colon, and the value.
 std::ostream& operator<<(std::ostream& out, const VerU32& count);

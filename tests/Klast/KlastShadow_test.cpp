@@ -560,6 +560,24 @@ void damage(const std::string& path, int words,
     }
 }
 
+// A word may have any version, also one that it can't have reached by itself.
+TEST_P(Shadows, FollowFilesOfTheGreatestVersion) {
+  std::make_unique<Table>(writing())->write(1, 1);
+  const std::pair<const char*, int> versions[] = {
+      {"slots", 176}, {"buckets", 16}, {"conquer.1", 32}, {"conquer.1", 56}, {"conquer.2", 56}};
+  for (const auto& [name, offset] : versions) {
+    std::fstream file(folder.base() + "/klast/table/" + name);
+    file.seekp(offset).write("\xff\xff\xff\xff", 4);
+  }
+  Table writer(writing());
+  const Table reader({.mode = KlastType::reader, .localMem = false});
+  const Table shadow({.mode = GetParam(), .localMem = false});
+  writer.write(2, 2);
+  settle(loop);
+  EXPECT_EQ(reader.contents(), (Contents{{1, 1}, {2, 2}}));
+  EXPECT_EQ(shadow.contents(), reader.contents());
+}
+
 // Whatever the files say, a shadow finds the table or an empty one, and comes to an end.
 TEST_P(Shadows, SurviveDamagedFiles) {
   std::make_unique<Table>(writing())->write(1, 1);
