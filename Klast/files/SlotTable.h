@@ -21,6 +21,11 @@ struct Slot {
   static constexpr std::uint32_t occupied = 1;
   static constexpr std::uint32_t lookaside = 2;  // being changed: the record is the header's image
   static constexpr std::uint32_t change = 4;
+  /// The status behind one more change. No reader goes to the image then, also if damage had said
+  /// so.
+  static constexpr std::uint32_t changed(std::uint32_t status) noexcept {
+    return (status | lookaside) + lookaside;
+  }
 
   SlotLink link{{0, Ref::end}};
   std::uint32_t statusWord = 0;

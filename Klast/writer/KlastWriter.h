@@ -81,7 +81,7 @@ class KlastWriter : public KlastBase<K, V>, private KlastShrinker {
 
   V* store(const Place& place, const V& value);
   /// Links a complete record into the list, where readers find it.
-  void link(const Place& place, std::uint32_t slot);
+  void link(SlotLink& before, std::uint32_t slot, std::uint32_t next);
   void rewrite(SlotType& slot, const V& value);
   V* stage(const Place& place, std::uint32_t slot, const V& value);
   const V& staged() const;
@@ -253,7 +253,8 @@ template <class K, class V>
     rewrite(slot, value);
   } else {
     slot.valueIs(value);
-    link(place, index);
+    SlotLink& before = map_.linkAt(place.before);
+    link(before, index, before.ref());
   }
   queue_.notify(index);
   if (!place.isFound()) map_.hasGrown();
@@ -261,11 +262,10 @@ template <class K, class V>
 }
 
 template <class K, class V>
-void KlastWriter<K, V>::link(const Place& place, std::uint32_t index) {
+void KlastWriter<K, V>::link(SlotLink& before, std::uint32_t index, std::uint32_t next) {
   SlotType& slot = slots_.template at<V>(index);
-  SlotLink& before = map_.linkAt(place.before);
-  slot.link.setRefAtomic(before.ref(), Ref::versionIncrement);
-  slot.statusIs((slot.status() + SlotType::change) | SlotType::occupied);
+  slot.link.setRefAtomic(next, Ref::versionIncrement);
+  slot.statusIs(SlotType::changed(slot.status()) | SlotType::occupied);
   before.setRefAtomic(index, Ref::versionIncrement);
 }
 
@@ -275,9 +275,9 @@ template <class K, class V>
   image.rhashIs(slot.rhash());
   image.valueIs(value);
   const std::uint32_t status = slot.status();
-  slot.statusIs(status + SlotType::lookaside);
+  slot.statusIs(status | SlotType::lookaside);
   slot.valueIs(value);
-  slot.statusIs(status + SlotType::change);
+  slot.statusIs(SlotType::changed(status));
 }
 
 template <class K, class V>
@@ -404,9 +404,7 @@ void KlastWriter<K, V>::move(std::uint32_t index) {
   log_(9, "doMaybeShrinkSlots", "moving fromSlot:", index, " toSlot:", to);
   slot.rhashIs(from.rhash());
   slot.valueIs(from.value);
-  slot.link.setRefAtomic(from.link.ref(), Ref::versionIncrement);
-  slot.statusIs((slot.status() + SlotType::change) | SlotType::occupied);
-  map_.linkAt(place.before).setRefAtomic(to, Ref::versionIncrement);
+  link(map_.linkAt(place.before), to, from.link.ref());
   queue_.notify(to);
   queue_.withdraw(index);
   from.statusIs(from.status() & ~SlotType::occupied);

@@ -10,6 +10,7 @@
 #include "../Mem/tables.h"
 #include "../Random.h"
 #include "Kiv/Trace.h"
+#include "Klast/reader/KlastReader.h"
 #include "Klast/writer/KlastTemporary.h"
 #include "Mem/ReaderKickSm.h"
 #include "records.h"
@@ -231,6 +232,37 @@ TEST_F(SharedWriter, survivesDamageWhileItRuns) {
     EXPECT_EQ(reason.empty(), std::string(each.reason).empty());
     writer->cleanup();
   }
+}
+
+// Of a slot that damage has marked as being changed, readers would see the image. Whoever writes
+// there next ends that: a new record, one that moves when the table shrinks, and the same one.
+TEST_F(SharedWriter, endsWhatOnlyLooksLikeAChange) {
+  const std::unique_ptr<Writer> writer = start();
+  Klast::KlastReader<RecordKey, Record> reader(handler, "table", RecordOps());
+  const auto write = [&](std::uint32_t key) { writer->write(Record(RecordKey{key}, key), true); };
+  const auto remove = [&](std::uint32_t key) {
+    Record removed;
+    writer->remove(RecordKey{key}, removed);
+  };
+  const auto has = [&](std::uint32_t key) {
+    bool found;
+    return reader.lookup(RecordKey{key}, found) == Record(RecordKey{key}, key) && found;
+  };
+  for (std::uint32_t key = 0; key < 200; ++key) write(key);
+  for (std::uint32_t key = 0; key < 136; ++key) remove(key);
+  for (std::uint32_t slot = 0; slot < 136; ++slot)
+    Damage{"slots", slotOf(slot) + 8, 22, ""}.happen(path);
+  Damage{"slots", slotOf(199) + 8, 23, ""}.happen(path);
+  ASSERT_TRUE(reader.initialize());
+  write(199);
+  write(198);  // has the image now
+  EXPECT_TRUE(has(199));
+  const std::uint32_t capacity = writer->capacity();
+  remove(136);
+  EXPECT_LT(writer->capacity(), capacity);
+  for (std::uint32_t key = 0; key < 10; ++key) write(key);
+  for (std::uint32_t key = 0; key < 200; ++key) EXPECT_EQ(has(key), key < 10 || key > 136) << key;
+  EXPECT_TRUE(writer->validate());
 }
 
 // Until its commit nobody else sees anything of a change, nor does it outlive its writer.
