@@ -1,5 +1,6 @@
 #include "Klast/reader/FollowedTable.h"
 
+#include <atomic>
 #include <type_traits>
 
 #include "Pelto/DebugHandler.h"
@@ -73,6 +74,8 @@ auto FollowedTable<Table>::copyHeader() const noexcept -> Header {
   }
 }
 
+static std::atomic<std::uint32_t> attachments = 0;
+
 template <class Table>
 bool FollowedTable<Table>::attach() {
   const auto size = static_cast<std::uint32_t>(this->size(0));
@@ -88,6 +91,7 @@ bool FollowedTable<Table>::attach() {
   }
   copyHeader().trace(this->handler_);
   count_ = liveCount().outdated();
+  attachment_ = ++attachments;
   return true;
 }
 

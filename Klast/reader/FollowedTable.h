@@ -25,6 +25,8 @@ class FollowedTable : public Table {
   bool validate(std::uint32_t fenixId, std::string& reason) const;
   /// Whether the file has been removed, and so perhaps replaced.
   bool isRemoved() const { return this->region_.isRemoved(); }
+  /// Another number each time that a table of this process attaches.
+  std::uint32_t attachment() const noexcept { return attachment_; }
 
   /// Answers whether the number of items had changed. Throws Pelto::CorruptionDetectedException if
   /// the file can't have as many as it says, and Pelto::MemoryResourceException if they can't be
@@ -49,6 +51,7 @@ class FollowedTable : public Table {
   const Tracer log_;
   Reader::Counters& counters_;
   Mem::VerU32 count_;  // what is mapped, and the header's version of then
+  std::uint32_t attachment_ = 0;
 
  private:
   static Tracer tracer(Pelto::Platform::DebugHandler& handler);

@@ -212,13 +212,15 @@ void KlastReader<K, V>::detach() {
   log_(1, "detach", path_, " detached");
 }
 
-// The same place in other files can have had as many changes. So the identity of their writer
-// counts.
+// The same place in other files can have had as many changes, and those can have the same identity.
+// So an anchor holds for one attachment.
 template <class K, class V>
 Mem::CacheVersionAnchor KlastReader<K, V>::getCacheVersionAnchor() const {
   Mem::CacheVersionAnchor anchor = slots_.anchor();
+  const std::uint32_t attachment = slots_.attachment();
   if (anchor.offset != Mem::CacheVersionAnchor::unset)
-    anchor.version ^= Pelto::Util::hash(reinterpret_cast<const char*>(&fenixId_), sizeof fenixId_);
+    anchor.version ^=
+        Pelto::Util::hash(reinterpret_cast<const char*>(&attachment), sizeof attachment);
   return anchor;
 }
 

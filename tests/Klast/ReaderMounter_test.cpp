@@ -10,6 +10,7 @@
 #include "Klast/KlastBaseDummy.h"
 #include "Klast/Util.h"
 #include "Klast/reader/KlastReader.h"
+#include "Mem/VersionAnchor.h"
 #include "TableByHand.h"
 
 namespace Test {
@@ -82,13 +83,17 @@ struct ReaderMounter : testing::Test {
   Front front{"table"};
 };
 
-// All of them have the same identity.
+// All of them have the same identity, and the same place for their record.
 TEST_F(ReaderMounter, followsTheWriter) {
   EXPECT_FALSE(front.has(1));
+  Mem::CacheVersionAnchor anchor;
   for (const std::uint32_t key : {1, 2}) {
     writerHas(key);
     EXPECT_EQ(front.mountStatus(), 1);
     EXPECT_TRUE(front.has(key));
+    EXPECT_FALSE(front.compareVersionAnchor(anchor));
+    anchor = front.getCacheVersionAnchor();
+    EXPECT_TRUE(front.compareVersionAnchor(anchor));
   }
   path.removeFile("fenix");
   settle(*loop);
