@@ -34,7 +34,7 @@ void reportsIs(std::function<void(const std::string&)> function) { output() = st
 
 void report(const std::string& text) {
   if (output()) return output()(text);
-  ::openlog("klast", LOG_PID | LOG_NDELAY, LOG_LOCAL5);
+  ::openlog(nullptr, LOG_PID | LOG_NDELAY, LOG_LOCAL5);
   ::syslog(LOG_DEBUG, "%s", text.c_str());
   ::closelog();
 }
