@@ -247,25 +247,26 @@ void StreamAdapter::writeChild(const Row& row, const void* key, Entity& child) {
 // new one doesn't have.
 void StreamAdapter::sendContent() {
   const Entity& newOne = demuxer_.newLike(*entity_);
+  const auto isNew = [&](const AttributeAccess& access) {
+    const void* const value = access.get(entity_, nullptr);
+    if (!access.value) return !value;  // an entity
+    return NboAttrLog::isSameKey(*access.value, value, access.get(&newOne, nullptr));
+  };
   const auto tell = [&](std::size_t place, const void* key) {
     if (!demuxer_.connection().hasRoomForChange() || FlowOut::isInPieces(*this, rowAt(place), key))
       return mark(place, rowAt(place).keptKey(key));
     demuxer_.sendOrReport([&] { write(place, key); });
   };
   for (std::size_t place = 0; place < layout_.rows().size(); ++place) {
-    const Row& row = rowAt(place);
-    if (row.isCollection) {
-      const CollectionAccess& entries = *row.access->collection;
-      for (PtrInterface* entry = entries.from(entity_, nullptr); entry;
-           entry = entries.behind(entity_, entries.keyOf(entry)))
-        tell(place, entries.keyOf(entry));
-    } else if (const void* value = get(row, nullptr);
-               row.isChild || row.isReference
-                   ? value != nullptr
-                   : !NboAttrLog::isSameKey(*row.access->value, value,
-                                            row.access->get(&newOne, nullptr))) {
-      tell(place, nullptr);
+    const AttributeAccess& access = *rowAt(place).access;
+    if (!access.collection) {
+      if (!isNew(access)) tell(place, nullptr);
+      continue;
     }
+    const CollectionAccess& entries = *access.collection;
+    for (PtrInterface* entry = entries.from(entity_, nullptr); entry;
+         entry = entries.behind(entity_, entries.keyOf(entry)))
+      tell(place, entries.keyOf(entry));
   }
 }
 
