@@ -244,29 +244,30 @@ void StreamAdapter::writeChild(const Row& row, const void* key, Entity& child) {
 }
 
 // The owner may have the same child, and more in it. So it is told, as of changes, only of what a
-// new one doesn't have.
+// new one doesn't have, and of a child of the constructor's that has gone.
 void StreamAdapter::sendContent() {
   const Entity& newOne = demuxer_.newLike(*entity_);
-  const auto isNew = [&](const AttributeAccess& access) {
-    const void* const value = access.get(entity_, nullptr);
-    if (!access.value) return !value;  // an entity
-    return NboAttrLog::isSameKey(*access.value, value, access.get(&newOne, nullptr));
-  };
-  const auto tell = [&](std::size_t place, const void* key) {
+  const auto send = [&](std::size_t place, const void* key) {
     if (!demuxer_.connection().hasRoomForChange() || FlowOut::isInPieces(*this, rowAt(place), key))
       return mark(place, rowAt(place).keptKey(key));
     demuxer_.sendOrReport([&] { write(place, key); });
   };
   for (std::size_t place = 0; place < layout_.rows().size(); ++place) {
-    const AttributeAccess& access = *rowAt(place).access;
-    if (!access.collection) {
-      if (!isNew(access)) tell(place, nullptr);
+    const Row& row = rowAt(place);
+    if (row.isCollection) {
+      const CollectionAccess& entries = *row.access->collection;
+      for (PtrInterface* entry = entries.from(entity_, nullptr); entry;
+           entry = entries.behind(entity_, entries.keyOf(entry)))
+        send(place, entries.keyOf(entry));
       continue;
     }
-    const CollectionAccess& entries = *access.collection;
-    for (PtrInterface* entry = entries.from(entity_, nullptr); entry;
-         entry = entries.behind(entity_, entries.keyOf(entry)))
-      tell(place, entries.keyOf(entry));
+    const void* const value = get(row, nullptr);
+    const void* const first = row.access->get(&newOne, nullptr);
+    if (row.access->value ? NboAttrLog::isSameKey(*row.access->value, value, first)
+                          : !value && !first)
+      continue;
+    if (row.isChild && !value) flowIn().children().leave(place, nullptr, 0);
+    send(place, nullptr);
   }
 }
 

@@ -364,6 +364,40 @@ TEST_F(Roots, mountedWritableChangeForAll) {
   EXPECT_EQ(dump(*other.entity), dump(*host));
 }
 
+// A host has a log from the start, at each end.
+TEST_F(Roots, getNewChildrenWithoutWhatWasDeletedThere) {
+  const Ptr<Rack> rack = rackFactory("rack");
+  offered->rootIs("rack", rack, writable);
+  const auto& root = mounted.mount("rack", writable);
+  settle(loop);
+  as<Rack>(root)->hostIs("x")->logDel();
+  as<Rack>(root)->newHost("y")->logDel();
+  as<Rack>(root)->hostNotify("y");
+  settle(loop);
+  EXPECT_EQ(dump(*root.entity), dump(*rack));
+}
+
+TEST_F(Roots, keepThePeersOfTwoChildrenInOnePlace) {
+  offered->rootIs("host", host, writable);
+  const auto& root = mounted.mount("host", writable);
+  settle(loop);
+  const IntfId slot("Ethernet1");
+  const Ptr<Host> copy = as<Host>(root);
+  host->logIs("owner's")->lineIs(1, "owner's");
+  copy->logIs("peer's")->lineIs(2, "peer's");
+  host->cardIs(slot, "owner's")->loadIs(1, 1);
+  copy->cardIs(slot, "peer's")->loadIs(2, 2);
+  settle(loop);
+  EXPECT_EQ(host->log()->name(), "peer's");
+  EXPECT_EQ(host->card(slot)->model(), "peer's");
+  host->log()->lineIs(3, "owner's");
+  copy->card(slot)->loadIs(3, 3);
+  settle(loop);
+  EXPECT_EQ(host->log()->line(2), "peer's");
+  EXPECT_EQ(host->card(slot)->load(2), 2);
+  EXPECT_EQ(dump(*copy), dump(*host));
+}
+
 // What observers change while a record is applied is a change like any other.
 TEST_F(Roots, letObserversAnswerToArrivals) {
   struct Observer : Host::Notifiee {
