@@ -21,8 +21,9 @@ constexpr std::chrono::milliseconds longestPause(1000);
 /// The process that offers the trees, as long as the connection holds.
 class MountedRoots::Owner final : public NboAttrLog::Demuxer {
  public:
-  Owner(MountedRoots& mounted, int socket)
-      : Demuxer(mounted.loop_, socket, mounted.bufferSize_, Side::mounting), mounted_(mounted) {
+  Owner(MountedRoots& mounted, Mem::Descriptor socket)
+      : Demuxer(mounted.loop_, std::move(socket), mounted.bufferSize_, Side::mounting),
+        mounted_(mounted) {
     sendHello();
     std::uint32_t number = 0;
     for (const Mounted& root : mounted.roots_) ask(number++, root);
@@ -140,18 +141,25 @@ MountedRoots::MountedRoots(Pelto::EventLoop& loop, const String& path, std::size
 }
 
 MountedRoots::MountedRoots(Pelto::EventLoop& loop, int socket, std::size_t bufferSize)
-    : loop_(loop), bufferSize_(bufferSize), pause_(shortestPause), retry_(loop, [] {}) {
-  owner_ = std::make_unique<Owner>(*this, socket);
-}
+    : loop_(loop),
+      bufferSize_(bufferSize),
+      owner_(std::make_unique<Owner>(*this, Mem::Descriptor(socket))),
+      pause_(shortestPause),
+      retry_(loop, [] {}) {}
 
 MountedRoots::~MountedRoots() = default;
 
 void MountedRoots::connect() {
-  if (const int socket = Pelto::connectTo(path_); socket >= 0) {
-    owner_ = std::make_unique<Owner>(*this, socket);
-  } else {
-    NboAttrLog::Demuxer::report(1, path_, "can't connect", std::strerror(errno));
+  const auto fail = [&](const char* error) {
+    NboAttrLog::Demuxer::report(1, path_, "can't connect", error);
     connectLater();
+  };
+  Mem::Descriptor socket(Pelto::connectTo(path_));
+  if (!socket) return fail(std::strerror(errno));
+  try {
+    owner_ = std::make_unique<Owner>(*this, std::move(socket));
+  } catch (const std::exception& error) {
+    fail(error.what());
   }
 }
 

@@ -53,7 +53,8 @@ class MountedRoots {
   };
 
   MountedRoots(Pelto::EventLoop& loop, const String& path, std::size_t bufferSize = 1 << 16);
-  /// Over a connected socket, which is closed in the end. Once that is lost, it stays so.
+  /// Over a connected socket, which is closed in the end, also if this raises an error. Once that
+  /// is lost, it stays so.
   MountedRoots(Pelto::EventLoop& loop, int socket, std::size_t bufferSize = 1 << 16);
   ~MountedRoots();
 

@@ -1,6 +1,8 @@
 #include "Kiv/OfferedRoots.h"
 
 #include <algorithm>
+#include <cerrno>
+#include <system_error>
 #include <vector>
 
 #include "Kiv/Exception.h"
@@ -16,8 +18,9 @@ using NboAttrLog::OutRecord;
 /// A process that mounts trees of this one.
 class OfferedRoots::Peer final : public NboAttrLog::Demuxer {
  public:
-  Peer(OfferedRoots& offered, int socket)
-      : Demuxer(offered.loop_, socket, offered.bufferSize_, Side::owner), offered_(offered) {
+  Peer(OfferedRoots& offered, Mem::Descriptor socket)
+      : Demuxer(offered.loop_, std::move(socket), offered.bufferSize_, Side::owner),
+        offered_(offered) {
     sendHello();
   }
 
@@ -148,15 +151,10 @@ std::shared_ptr<void> OfferedRoots::Peer::untilInStep(EntityId tree) {
 class OfferedRoots::Listener {
  public:
   Listener(OfferedRoots& offered, const String& path)
-      : listening_(path),
-        watch_(offered.loop_, listening_.socket(),
-               [this, &offered](Pelto::Watch::Ready) {
-                 if (const int socket = listening_.accept(); socket >= 0)
-                   return offered.connectionIs(socket);
-                 watch_.wantedIs({});  // without a free descriptor it stays ready
-                 retry_.start(std::chrono::milliseconds(100));
-               }),
-        retry_(offered.loop_, [this] { watch_.wantedIs({.toRead = true}); }) {
+      : offered_(offered),
+        listening_(path),
+        watch_(offered.loop_, listening_.socket(), [this](Pelto::Watch::Ready) { accept(); }),
+        retry_(offered.loop_, [this] { accept(); }) {
     watch_.wantedIs({.toRead = true});
   }
   ~Listener() {
@@ -164,10 +162,32 @@ class OfferedRoots::Listener {
   }
 
  private:
+  void accept();
+
+  OfferedRoots& offered_;
   Pelto::Listening listening_;
+  bool isFailing_ = false;
   Pelto::Watch watch_;
   Pelto::Timer retry_;
 };
+
+// However many connect, those that are there don't wait long. While the system has no descriptor or
+// no watch left, the path stays ready: so it rests, and one of many errors is told.
+void OfferedRoots::Listener::accept() try {
+  watch_.wantedIs({.toRead = true});
+  for (int left = 16; left > 0; --left) {
+    const int socket = listening_.accept();
+    if (socket < 0 && errno == EAGAIN) break;
+    if (socket < 0) throw std::system_error(errno, std::system_category(), "accept");
+    offered_.connectionIs(socket);
+  }
+  isFailing_ = false;
+} catch (const std::exception& error) {
+  watch_.wantedIs({});
+  retry_.start(std::chrono::milliseconds(100));
+  if (!std::exchange(isFailing_, true))
+    NboAttrLog::Demuxer::report(0, listening_.path(), "can't serve who connects", error.what());
+}
 
 OfferedRoots::OfferedRoots(Pelto::EventLoop& loop, std::size_t bufferSize)
     : loop_(loop), bufferSize_(bufferSize) {}
@@ -219,7 +239,7 @@ void OfferedRoots::answerHeld() {
       for (Peer& peer : peers_) peer.rootIs(name, root->second);
 }
 
-void OfferedRoots::connectionIs(int socket) { peers_.emplace_back(*this, socket); }
+void OfferedRoots::connectionIs(int socket) { peers_.emplace_back(*this, Mem::Descriptor(socket)); }
 
 bool OfferedRoots::isSent() const {
   return std::ranges::all_of(peers_, [](const Peer& peer) { return peer.isSent(); });

@@ -44,7 +44,8 @@ class OfferedRoots {
   void rootIs(const String& name, const Ptr<Entity>& root, Access access = Access::readOnly);
   /// Withdraws a tree. Those who have mounted it wait for another one of this name.
   void rootDel(const String& name);
-  /// Serves the peer behind a connected socket, which is closed in the end.
+  /// Serves the peer behind a connected socket, which is closed in the end, also if this raises an
+  /// error.
   void connectionIs(int socket);
 
   /// Whether every connected process has been sent all that it mounts. One that is about to end

@@ -2,7 +2,6 @@
 
 #include <poll.h>
 #include <sys/socket.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <array>
@@ -10,6 +9,7 @@
 #include <cerrno>
 #include <cstring>
 #include <new>
+#include <utility>
 
 #include "Kiv/text.h"
 
@@ -28,8 +28,9 @@ constexpr std::uint32_t inputSize = 1 << 17;
 constexpr unsigned wakingsPerMillisecond = 20;
 static std::atomic<unsigned> connections = 0, wakings = 0;
 
-Connection::Connection(Pelto::EventLoop& loop, int socket, std::size_t bufferSize, User& user)
-    : socket_(socket),
+Connection::Connection(Pelto::EventLoop& loop, Mem::Descriptor socket, std::size_t bufferSize,
+                       User& user)
+    : socket_(std::move(socket)),
       bufferSize_(bufferSize),
       user_(user),
       out_(Ptr<Out>::adopt(new Out)),
@@ -40,28 +41,24 @@ Connection::Connection(Pelto::EventLoop& loop, int socket, std::size_t bufferSiz
                  isResting_ = false;
                  send();
                }),
-      watch_(loop, socket, [this](Pelto::Watch::Ready ready) { onReady(ready); }) {
+      watch_(loop, socket_.get(), [this](Pelto::Watch::Ready ready) { onReady(ready); }) {
   wantedIs();
   ++connections;
 }
 
 Connection::~Connection() {
   --connections;
-  if (!watch_.isInherited()) {
-    if (isResting_) sendBytes();
-    watch_.wantedIs({});
-  }
-  ::close(socket_);
+  if (isResting_ && !watch_.isInherited()) sendBytes();
 }
 
 String Connection::peerName() const {
   ucred peer{};
   socklen_t size = sizeof peer;
-  ::getsockopt(socket_, SOL_SOCKET, SO_PEERCRED, &peer, &size);
+  ::getsockopt(socket_.get(), SOL_SOCKET, SO_PEERCRED, &peer, &size);
   return format("process %s", valueToStrep(peer.pid));
 }
 
-void Connection::breakOff() noexcept { ::shutdown(socket_, SHUT_RDWR); }
+void Connection::breakOff() noexcept { ::shutdown(socket_.get(), SHUT_RDWR); }
 
 void Connection::wantedIs() { watch_.wantedIs({!isPaused_, isSocketFull_}); }
 
@@ -89,7 +86,8 @@ void Connection::rest() {
 void Connection::sendBytes() {
   while (!isSocketFull_ && !out_->unsent().empty()) {
     const auto bytes = out_->unsent();
-    const ssize_t sent = ::send(socket_, bytes.data(), bytes.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
+    const ssize_t sent =
+        ::send(socket_.get(), bytes.data(), bytes.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
     if (sent > 0) {
       out_->sentIs(static_cast<std::size_t>(sent));
     } else if (errno == EAGAIN) {
@@ -114,7 +112,7 @@ void Connection::onReady(Pelto::Watch::Ready ready) {
 }
 
 bool Connection::isLost() const noexcept {
-  pollfd socket{socket_, POLLRDHUP, 0};
+  pollfd socket{socket_.get(), POLLRDHUP, 0};
   return ::poll(&socket, 1, 0) > 0;
 }
 
@@ -141,7 +139,7 @@ bool Connection::receive() {
   } catch (const std::bad_alloc&) {
     return end("no memory for a record of this length");
   }
-  const ssize_t arrived = ::recv(socket_, to.data(), to.size(), MSG_DONTWAIT);
+  const ssize_t arrived = ::recv(socket_.get(), to.data(), to.size(), MSG_DONTWAIT);
   if (arrived < 0 && (errno == EAGAIN || errno == EINTR)) return true;
   if (arrived == 0 || (arrived < 0 && errno == ECONNRESET)) return end("");
   if (arrived < 0) return end(std::strerror(errno));

@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "Kiv/NboAttrLog/Record.h"
+#include "Mem/Descriptor.h"
 #include "Pelto/EventLoop.h"
 
 namespace Kiv::NboAttrLog {
@@ -25,8 +26,8 @@ class Connection {
     ~User() = default;
   };
 
-  /// Owns the socket. `bufferSize` is how much output may wait for the peer.
-  Connection(Pelto::EventLoop& loop, int socket, std::size_t bufferSize, User& user);
+  /// `bufferSize` is how much output may wait for the peer.
+  Connection(Pelto::EventLoop& loop, Mem::Descriptor socket, std::size_t bufferSize, User& user);
   Connection(const Connection&) = delete;
   ~Connection();
 
@@ -66,7 +67,7 @@ class Connection {
   bool end(const char* reason);
   void wantedIs();
 
-  const int socket_;
+  const Mem::Descriptor socket_;
   const std::size_t bufferSize_;
   User& user_;
   const Ptr<Out> out_;

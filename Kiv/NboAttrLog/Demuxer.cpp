@@ -13,11 +13,11 @@ namespace Kiv::NboAttrLog {
 
 constexpr unsigned reportsPerSecond = 5;
 
-Demuxer::Demuxer(Pelto::EventLoop& loop, int socket, std::size_t bufferSize, Side side)
+Demuxer::Demuxer(Pelto::EventLoop& loop, Mem::Descriptor socket, std::size_t bufferSize, Side side)
     : side_(side),
       newestId_(createdEntity + static_cast<EntityId>(side) - 1),
       reportsEnd_(loop, [this] { reportLeftOut(); }),
-      connection_(loop, socket, bufferSize, *this) {}
+      connection_(loop, std::move(socket), bufferSize, *this) {}
 
 Demuxer::~Demuxer() {
   while (!adapters_.empty()) Ptr<StreamAdapter>(adapters_.begin()->second)->end(false);

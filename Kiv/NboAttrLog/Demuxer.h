@@ -125,7 +125,7 @@ class Demuxer : private Connection::User {
   }
 
  protected:
-  Demuxer(Pelto::EventLoop& loop, int socket, std::size_t bufferSize, Side side);
+  Demuxer(Pelto::EventLoop& loop, Mem::Descriptor socket, std::size_t bufferSize, Side side);
   ~Demuxer();
 
   static constexpr EntityId noEntity = 0;       // in records about the connection itself

@@ -17,6 +17,7 @@ class Listening {
   Listening(const Listening&) = delete;
   ~Listening();
 
+  const Kiv::String& path() const noexcept { return path_; }
   int socket() const noexcept { return socket_; }
   /// The next connection, or -1.
   int accept() const noexcept;

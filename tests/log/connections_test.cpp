@@ -1,0 +1,84 @@
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <sys/epoll.h>
+#include <sys/syscall.h>
+
+#include <cerrno>
+#include <vector>
+
+#include "Test/Host.h"
+#include "mounting.h"
+
+// How processes come to an owner, what that costs, and what becomes of a socket that nobody can
+// wait for.
+
+static bool isWithoutWatches = false;
+
+// This takes the place of the C library's, also for the code that is tested.
+extern "C" int epoll_ctl(int epoll, int operation, int descriptor, epoll_event* event) noexcept {
+  if (isWithoutWatches && operation == EPOLL_CTL_ADD) {
+    errno = ENOSPC;
+    return -1;
+  }
+  return static_cast<int>(::syscall(SYS_epoll_ctl, epoll, operation, descriptor, event));
+}
+
+namespace Test {
+namespace {
+
+using Kiv::Ptr;
+using testing::HasSubstr;
+
+struct Connections : testing::Test {
+  ~Connections() override { isWithoutWatches = false; }
+
+  Reports reports;
+  Pelto::EventLoop loop;
+  const Path path;
+  const Ptr<Host> host = hostFactory("a");
+  OfferedRoots offered{loop, path};
+};
+
+TEST_F(Connections, areTakenManyInATurn) {
+  for (const int together : {40, 1, 16, 1}) {
+    std::vector<int> sockets(static_cast<std::size_t>(together));
+    for (int& each : sockets) each = Pelto::connectTo(path);
+    for (int turns = together / 16 + 2; turns > 0; --turns) loop.dispatch();
+    for (const int each : sockets) {
+      char hello;
+      EXPECT_EQ(::recv(each, &hello, 1, MSG_DONTWAIT), 1);
+      ::close(each);
+    }
+    settle(loop);
+  }
+}
+
+// A file is no socket: nobody can wait for it.
+TEST_F(Connections, closeWhatTheyCantServe) {
+  const auto file = [&] { return ::open("/proc/self/exe", O_RDONLY | O_CLOEXEC); };
+  const int first = file();
+  EXPECT_THROW(offered.connectionIs(first), std::system_error);
+  EXPECT_EQ(::fcntl(first, F_GETFD), -1);
+  const int second = file();
+  EXPECT_THROW(MountedRoots(loop, second), std::system_error);
+  EXPECT_EQ(::fcntl(second, F_GETFD), -1);
+}
+
+TEST_F(Connections, areMadeOnceTheSystemHasRoom) {
+  Kiv::traceLevelsIs("AttributeLog", 0b11);
+  offered.rootIs("host", host);
+  isWithoutWatches = true;
+  MountedRoots mounted(loop, path);
+  const auto& root = mounted.mount("host", readOnly);
+  const auto errors = [&] { return reports.text.find("can't serve") != std::string::npos; };
+  EXPECT_TRUE(becomes(loop, errors));
+  isWithoutWatches = false;
+  EXPECT_TRUE(becomes(loop, [&] { return root.state == State::inStep; }));
+  Kiv::traceLevelsIs("AttributeLog", 0b01);
+  const char* const reason = "Watch: epoll_ctl: No space left on device";
+  EXPECT_THAT(reports.text, HasSubstr(std::string("can't connect: ") + reason));
+  EXPECT_THAT(reports.text, HasSubstr(std::string("can't serve who connects: ") + reason));
+}
+
+}  // namespace
+}  // namespace Test
