@@ -76,14 +76,20 @@ class OfferedRoots::Peer final : public NboAttrLog::Demuxer {
 
   OfferedRoots& offered_;
   std::vector<Request> requests_;
+  unsigned latestLook_ = 0;  // the read that has led to it: see request()
+  bool isHeld_ = false;      // what that read has asked for
 };
 
+// One look for processes that have ended is enough for all requests of a read: whoever's successor
+// asks here had ended before it.
 void OfferedRoots::Peer::request(const Request& request) {
   const String excess = excessOf(requests_, request.name);
   if (!excess.empty()) return cutOff("it asks for " + excess);
-  const bool isFinished = offered_.finishLost();
+  const bool isOffered = offered_.roots_.contains(request.name);
+  const unsigned read = connection().reads();
+  if (isOffered && std::exchange(latestLook_, read) != read) isHeld_ = !offered_.finishLost();
   requests_.push_back(request);
-  if (!isFinished) return void(offered_.held_.insert(request.name));
+  if (isOffered && isHeld_) return void(offered_.held_.insert(request.name));
   const auto root = offered_.roots_.find(request.name);
   if (root != offered_.roots_.end()) return answer(requests_.back(), root->second);
   String names;

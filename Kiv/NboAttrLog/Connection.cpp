@@ -143,6 +143,7 @@ bool Connection::receive() {
   if (arrived < 0 && (errno == EAGAIN || errno == EINTR)) return true;
   if (arrived == 0 || (arrived < 0 && errno == ECONNRESET)) return end("");
   if (arrived < 0) return end(std::strerror(errno));
+  ++reads_;
   in_->arrivedIs(static_cast<std::uint32_t>(arrived));
   if (isResting_) restEnd_.start(std::chrono::milliseconds(0));
   return readRecords();

@@ -53,6 +53,8 @@ class Connection {
   bool isLost() const noexcept;
   /// Whether a record is being applied. Until that is done, no other one is read.
   bool isReading() const noexcept { return isReading_; }
+  /// How often it has read from the socket.
+  unsigned reads() const noexcept { return reads_; }
   /// Reads all that is left of a lost connection, up to onEnd().
   void finish();
 
@@ -73,6 +75,7 @@ class Connection {
   const Ptr<Out> out_;
   const Ptr<In> in_;
   std::uint16_t nextSequence_ = 0;
+  unsigned reads_ = 0;
   bool isReading_ = false;
   bool isPaused_ = false;
   bool isSocketFull_ = false;

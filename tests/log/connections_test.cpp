@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <poll.h>
 #include <sys/epoll.h>
 #include <sys/syscall.h>
 
@@ -13,14 +14,20 @@
 // wait for.
 
 static bool isWithoutWatches = false;
+static int polls = 0;
 
-// This takes the place of the C library's, also for the code that is tested.
+// These take the place of the C library's, also for the code that is tested.
 extern "C" int epoll_ctl(int epoll, int operation, int descriptor, epoll_event* event) noexcept {
   if (isWithoutWatches && operation == EPOLL_CTL_ADD) {
     errno = ENOSPC;
     return -1;
   }
   return static_cast<int>(::syscall(SYS_epoll_ctl, epoll, operation, descriptor, event));
+}
+extern "C" int poll(pollfd* descriptors, nfds_t count, int milliseconds) {
+  ++polls;
+  const timespec longestWait{milliseconds / 1000, milliseconds % 1000 * 1'000'000};
+  return ::ppoll(descriptors, count, milliseconds < 0 ? nullptr : &longestWait, nullptr);
 }
 
 namespace Test {
@@ -51,6 +58,26 @@ TEST_F(Connections, areTakenManyInATurn) {
     }
     settle(loop);
   }
+}
+
+// However many trees a process asks for at once, the owner looks at the other ones once, or never.
+TEST_F(Connections, arentDisturbedByRequests) {
+  constexpr int others = 5, trees = 100;
+  std::list<MountedRoots> mounted;
+  for (int i = 0; i < others; ++i) mounted.emplace_back(loop, path);
+  for (int i = 0; i < trees; ++i) offered.rootIs(Kiv::String(std::to_string(i)), host);
+  settle(loop);
+  const auto pollsFor = [&](const char* prefix) {
+    const MountedRoots::Root* last = nullptr;
+    for (int i = 0; i < trees; ++i)
+      last = &mounted.front().mount(Kiv::String(prefix + std::to_string(i)), readOnly);
+    polls = 0;
+    for (int turns = 0; turns < 10; ++turns) loop.dispatch();
+    EXPECT_EQ(last->state != State::absent, !*prefix);
+    return polls;
+  };
+  EXPECT_EQ(pollsFor("unknown"), 0);
+  EXPECT_LE(pollsFor(""), others);
 }
 
 // A file is no socket: nobody can wait for it.
