@@ -21,6 +21,10 @@ namespace Kiv::NboAttrLog {
 // The socket of a busy peer holds more than this, and a quiet one's never fills most of it.
 constexpr std::uint32_t inputSize = 1 << 17;
 
+// A buffer that a long record has made larger than usual stays so for a second: others may follow,
+// and to take the memory anew would cost each several times what it takes else.
+constexpr std::chrono::seconds shrinkPause(1);
+
 // To send wakes the peer, and with a hundred peers that is most of what a change costs. So each one
 // rests after it, a millisecond for every twenty peers that were woken since its last turn, and
 // then gets together what has changed. A lone change waits for nothing, and fewer than twenty peers
@@ -41,6 +45,7 @@ Connection::Connection(Pelto::EventLoop& loop, Mem::Descriptor socket, std::size
                  isResting_ = false;
                  send();
                }),
+      shrink_(loop, [this] { shrink(); }),
       watch_(loop, socket_.get(), [this](Pelto::Watch::Ready ready) { onReady(ready); }) {
   wantedIs();
   ++connections;
@@ -83,7 +88,23 @@ void Connection::rest() {
   restEnd_.start(std::chrono::milliseconds(woken / wakingsPerMillisecond));
 }
 
+// The output takes up to four times what waits in it.
+void Connection::shrinkLater() {
+  const std::size_t usual = std::max<std::size_t>(inputSize, 4 * bufferSize_);
+  if (isShrinkDue_ || std::max<std::size_t>(in_->capacity(), out_->capacity()) <= usual) return;
+  isShrinkDue_ = true;
+  shrink_.start(shrinkPause);
+}
+
+void Connection::shrink() {
+  if (!isReading_ && in_->readableBytes() == 0) in_ = Ptr<In>::adopt(new In(inputSize));
+  if (isSent()) out_->capacityDel();
+  isShrinkDue_ = false;
+  shrinkLater();
+}
+
 void Connection::sendBytes() {
+  shrinkLater();
   while (!isSocketFull_ && !out_->unsent().empty()) {
     const auto bytes = out_->unsent();
     const ssize_t sent =
@@ -169,6 +190,7 @@ bool Connection::readRecords() {
     in_->readLimitIs(arrived);
     in_->positionIs(end);
   }
+  shrinkLater();
   if (std::exchange(isPaused_, false)) wantedIs();
   return true;
 }

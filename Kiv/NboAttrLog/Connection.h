@@ -63,6 +63,8 @@ class Connection {
   void send();
   void sendBytes();
   void rest();
+  void shrinkLater();
+  void shrink();
   void onReady(Pelto::Watch::Ready ready);
   bool receive();
   bool readRecords();
@@ -73,16 +75,18 @@ class Connection {
   const std::size_t bufferSize_;
   User& user_;
   const Ptr<Out> out_;
-  const Ptr<In> in_;
+  Ptr<In> in_;
   std::uint16_t nextSequence_ = 0;
   unsigned reads_ = 0;
   bool isReading_ = false;
   bool isPaused_ = false;
   bool isSocketFull_ = false;
   bool isResting_ = false;
+  bool isShrinkDue_ = false;
   unsigned latestWaking_ = 0;  // this peer's, in the count of all
   Pelto::Callback send_;
   Pelto::Timer restEnd_;
+  Pelto::Timer shrink_;
   Pelto::Watch watch_;
 };
 

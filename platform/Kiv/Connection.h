@@ -57,6 +57,8 @@ class Connection::In : public Connection {
   std::uint32_t readLimit() const noexcept { return readLimit_; }
   void readLimitIs(std::uint32_t limit) noexcept { readLimit_ = limit; }
 
+  /// How many unread bytes it has memory for.
+  std::uint32_t capacity() const noexcept { return size_; }
   /// Where the next bytes go, at least one; then arrivedIs() says how many came. The ring may move:
   /// not while a record is being read.
   std::span<char> space();
@@ -104,6 +106,14 @@ class Connection::Out : public Connection {
   void sentIs(std::size_t bytes) noexcept {
     begin_ += bytes;
     if (begin_ == end_) begin_ = end_ = 0;
+  }
+
+  /// How many unsent bytes it has memory for.
+  std::size_t capacity() const noexcept { return capacity_; }
+  /// Gives the memory back, once all is sent.
+  void capacityDel() noexcept {
+    bytes_ = nullptr;
+    begin_ = end_ = capacity_ = 0;
   }
 
  private:

@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <malloc.h>
 #include <poll.h>
 #include <sys/epoll.h>
 #include <sys/syscall.h>
@@ -37,7 +38,10 @@ using Kiv::Ptr;
 using testing::HasSubstr;
 
 struct Connections : testing::Test {
-  ~Connections() override { isWithoutWatches = false; }
+  ~Connections() override {
+    isWithoutWatches = false;
+    Pelto::EventLoop::clockIs(nullptr);
+  }
 
   Reports reports;
   Pelto::EventLoop loop;
@@ -105,6 +109,29 @@ TEST_F(Connections, areMadeOnceTheSystemHasRoom) {
   const char* const reason = "Watch: epoll_ctl: No space left on device";
   EXPECT_THAT(reports.text, HasSubstr(std::string("can't connect: ") + reason));
   EXPECT_THAT(reports.text, HasSubstr(std::string("can't serve who connects: ") + reason));
+}
+
+// Of what a long record has taken, nothing is left a second later.
+TEST_F(Connections, giveMemoryBack) {
+  static Pelto::EventLoop::Clock::time_point time;
+  time = Pelto::EventLoop::Clock::now();
+  Pelto::EventLoop::clockIs([] { return time; });
+  MountedRoots mounted(loop, path);
+  const auto& root = mounted.mount("host", readOnly);
+  offered.rootIs("host", host);
+  const auto memoryWith = [&](std::size_t length) {
+    Part part(Place(1, 1), Colour::red);
+    part.labelIs(Kiv::String(std::string(length, 'x')));
+    host->partIs(part);
+    settle(loop);
+    EXPECT_EQ(dynamic_cast<Host&>(*root.entity).part(Place(1, 1)).label().length(), length);
+    const auto memory = ::mallinfo2();  // always 0 with a sanitizer
+    return memory.uordblks + memory.hblkhd;
+  };
+  const std::size_t before = memoryWith(1);
+  memoryWith(8 << 20);
+  time += std::chrono::seconds(1);
+  EXPECT_LT(memoryWith(1), before + 100'000);
 }
 
 }  // namespace
