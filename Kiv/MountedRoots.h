@@ -32,7 +32,8 @@ namespace Kiv {
 /// change: changes that cross are not reconciled, and those that are made while the tree is
 /// `absent` give way to the owner's state. An owner that has started anew has nothing of them: make
 /// them at each `inStep`. A child may be made by all at the same time: it is one, with what each of
-/// them sets in it.
+/// them sets in it. While the owner reads nothing, each key that changes here takes some 120 bytes
+/// until it is sent.
 ///
 /// The trees and this belong to the thread that drives the loop. It must not end in one of its own
 /// calls.

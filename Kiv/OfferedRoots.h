@@ -20,8 +20,10 @@ namespace Kiv {
 /// twenty peers or more, changes that soon follow another one go out together, some milliseconds
 /// later.
 ///
-/// A process can offer on what it has mounted itself: from `inStep` on, else those behind it get in
-/// step with a part of the tree. What it may only read, they can't change either.
+/// A process can offer on what it has mounted itself. It does so at each `inStep`, else those
+/// behind it get in step with a part of the tree. It withdraws the tree at `absent`, else they
+/// never hear that the owner has started anew, and lacks what they have changed. What it may only
+/// read, they can't change either.
 ///
 /// The trees and this belong to the thread that drives the loop. It must not end while it applies a
 /// change of a peer. Who may connect is up to the permissions of the path. Level 1 of the trace

@@ -80,6 +80,28 @@ TEST_F(Offers, dontGiveMoreThanTheyHave) {
   expectDenied();
 }
 
+// Who writes behind the one in the middle makes its entries again.
+TEST_F(Offers, letWritersBehindThemHearOfANewOwner) {
+  OfferedRoots middle(loop);
+  mounted.mount("host", writable, [&](const auto& root) {
+    if (root.state == State::absent) middle.rootDel("host");
+    if (root.state == State::inStep) middle.rootIs("host", root.entity, writable);
+  });
+  SocketPair sockets;
+  MountedRoots behind(loop, std::exchange(sockets.ends[0], -1));
+  middle.connectionIs(sockets.ends[1]);
+  behind.mount("host", writable, [](const auto& root) {
+    if (root.state == State::inStep) as<Host>(root)->vniOfVlanIs(1, 10);
+  });
+  for (const char* owner : {"first", "second"}) {
+    const Ptr<Host> anew = hostFactory("a");
+    offered.reset();
+    offered = std::make_unique<OfferedRoots>(loop, path);
+    offered->rootIs("host", anew, writable);
+    EXPECT_TRUE(becomes(loop, [&] { return anew->vniOfVlan(1) == 10; })) << owner;
+  }
+}
+
 TEST_F(Offers, canBeWithdrawnAndReplaced) {
   std::vector<State> states;
   offered->rootIs("host", host);
