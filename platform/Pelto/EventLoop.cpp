@@ -13,7 +13,8 @@ namespace Pelto {
 
 // Whatever is called may end anything that is registered, and may dispatch again. So nothing that
 // is registered is touched after its call, and each is looked up anew before it: watches by an
-// identifier that is never used twice, callbacks and timers at the front of their queue.
+// identifier that is never used twice, callbacks and timers at the front of their queue. The loop
+// itself may end, too: only the registry, which dispatch() holds, is asked then.
 
 static void require(bool isGood, const char* operation) {
   if (!isGood) throw std::system_error(errno, std::system_category(), operation);
@@ -62,19 +63,22 @@ int EventLoop::timeout() const noexcept {
 }
 
 void EventLoop::dispatch(int longestWait) {
-  registry_->process = process;
-  const bool isWaiting = registry_->callbacks.empty();
-  callCallbacks();
+  const std::shared_ptr<Registry> registry = registry_;
+  registry->process = process;
+  const bool isWaiting = registry->callbacks.empty();
+  callCallbacks(*registry);
+  if (registry->epoll < 0) return;
   if (const int due = isWaiting ? timeout() : 0; due != forever)
     longestWait = longestWait == forever ? due : std::min(due, longestWait);
-  callWatches(longestWait);
-  callTimers();
+  callWatches(*registry, longestWait);
+  callTimers(*registry);
 }
 
 // Those that are asked for meanwhile are called by the next dispatch: none can hold up the others.
-void EventLoop::callCallbacks() {
-  auto& callbacks = registry_->callbacks;
-  for (std::size_t left = callbacks.size(); left > 0 && !callbacks.empty(); --left) {
+void EventLoop::callCallbacks(Registry& registry) {
+  auto& callbacks = registry.callbacks;
+  std::size_t left = callbacks.size();
+  for (; left > 0 && !callbacks.empty() && registry.epoll >= 0; --left) {
     Callback* callback = callbacks.front();
     callbacks.pop_front();
     callback->isScheduled_ = false;
@@ -83,24 +87,25 @@ void EventLoop::callCallbacks() {
   }
 }
 
-void EventLoop::callWatches(int longestWait) {
+void EventLoop::callWatches(Registry& registry, int longestWait) {
   epoll_event events[16];
-  const int count = ::epoll_wait(registry_->epoll, events, std::size(events), longestWait);
+  const int count = ::epoll_wait(registry.epoll, events, std::size(events), longestWait);
   require(count >= 0 || errno == EINTR, "EventLoop: epoll_wait");
-  for (int i = 0; i < count; ++i) {
+  for (int i = 0; i < count && registry.epoll >= 0; ++i) {
     const std::uint64_t id = events[i].data.u64;  // a copy: the structure is packed
-    const auto watch = registry_->watches.find(id);
-    if (watch == registry_->watches.end()) continue;
+    const auto watch = registry.watches.find(id);
+    if (watch == registry.watches.end()) continue;
     const bool isBroken = events[i].events & (EPOLLHUP | EPOLLERR);
     const Function<Watch::Ready> function = watch->second->function_;
     (*function)({(events[i].events & EPOLLIN) || isBroken, (events[i].events & EPOLLOUT) != 0});
   }
 }
 
-void EventLoop::callTimers() {
-  const auto& timers = registry_->timers;
+void EventLoop::callTimers(Registry& registry) {
+  const auto& timers = registry.timers;
   if (timers.empty()) return;
-  for (const auto time = now(); !timers.empty() && timers.begin()->first <= time;) {
+  const auto time = now();
+  while (registry.epoll >= 0 && !timers.empty() && timers.begin()->first <= time) {
     Timer* timer = timers.begin()->second;
     timer->stop();
     const Function<> function = timer->function_;

@@ -49,7 +49,7 @@ class EventLoop {
   /// Milliseconds until something is due that the descriptor doesn't tell, or forever.
   int timeout() const noexcept;
   /// Calls all that is due, once. Without any, waits for it, at most so many milliseconds. What is
-  /// called may itself call dispatch().
+  /// called may itself call dispatch(), or end the loop: then nothing more is called.
   void dispatch(int longestWait = 0);
 
  private:
@@ -66,9 +66,9 @@ class EventLoop {
     std::uint64_t newestWatch = 0;
   };
 
-  void callCallbacks();
-  void callWatches(int longestWait);
-  void callTimers();
+  static void callCallbacks(Registry& registry);
+  static void callWatches(Registry& registry, int longestWait);
+  static void callTimers(Registry& registry);
 
   const std::shared_ptr<Registry> registry_;
   EventLoop* younger_ = nullptr;  // of the same thread

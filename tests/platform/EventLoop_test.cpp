@@ -117,6 +117,32 @@ TEST_F(EventLoopTest, letsWhatItCallsEndAnything) {
   for (const int end : others) ::close(end);
 }
 
+// Whatever calls it, and also from a loop within the loop: nothing else that is due is called.
+TEST_F(EventLoopTest, canEndItself) {
+  write();
+  for (const int kind : {0, 1, 2, 3}) {
+    auto its = std::make_unique<EventLoop>();
+    const auto end = [&] {
+      called.push_back("end");
+      its = nullptr;
+    };
+    Callback callbacks[] = {{*its, end}, {*its, end}};
+    Timer timers[] = {{*its, end}, {*its, end}};
+    Watch watches[] = {{*its, pipe[0], [&](Watch::Ready) { end(); }},
+                       {*its, pipe[1], [&](Watch::Ready) { end(); }}};
+    Callback outer(*its, [&] { its->dispatch(); });
+    if (kind == 3) outer.schedule();
+    if (kind != 1 && kind != 2)
+      for (Callback& each : callbacks) each.schedule();
+    if (kind != 2)
+      for (Watch& each : watches) each.wantedIs({.toRead = true, .toWrite = true});
+    for (Timer& each : timers) each.start(0ms);
+    called.clear();
+    its->dispatch();
+    EXPECT_THAT(called, ElementsAre("end")) << kind;
+  }
+}
+
 // Those that were due and those that weren't, whatever is asked of them, and also if another loop
 // comes to the same place.
 TEST_F(EventLoopTest, canEndBeforeWhatRegistersWithIt) {
