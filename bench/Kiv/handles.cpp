@@ -1,5 +1,6 @@
-// What it costs to copy and drop a handle, and to take a step through a map, beside Boost. Prints
-// nanoseconds, the median of several runs, and how many times Boost's they are.
+// What it costs to copy and drop a handle, to take a step through a map, and to put an entry into
+// one and take it out when it has become the first, beside Boost. Prints nanoseconds, the median of
+// several runs, and how many times Boost's they are.
 #include <algorithm>
 #include <boost/intrusive/unordered_set.hpp>
 #include <boost/smart_ptr/intrusive_ptr.hpp>
@@ -42,7 +43,8 @@ struct KeyOf {
   const Key& operator()(const PlainEntry& entry) const { return entry.key; }
 };
 using BoostSet = boost::intrusive::unordered_set<PlainEntry, boost::intrusive::key_of_value<KeyOf>,
-                                                 boost::intrusive::power_2_buckets<true>>;
+                                                 boost::intrusive::power_2_buckets<true>,
+                                                 boost::intrusive::cache_begin<true>>;
 
 // Neither the order of the keys nor that of the objects in memory helps the processor.
 std::vector<Key> shuffledKeys(std::size_t count) {
@@ -100,7 +102,24 @@ void compareSteps(std::size_t count) {
           keep(current->value);
         }
       });
-  boosts.clear_and_dispose([](PlainEntry* entry) { intrusive_ptr_release(entry); });
+
+  std::vector<Kiv::Ptr<OurEntry>> ourEntries;
+  std::vector<PlainEntry*> boostsEntries;
+  for (OurMap::Iterator i(&ours); i; ++i) ourEntries.emplace_back(ours[i->key]);
+  for (PlainEntry& entry : boosts) boostsEntries.push_back(&entry);
+  ours.emptyAllBuckets();
+  boosts.clear();
+  compare(
+      "fill and empty a queue", count,
+      [&] {
+        for (const auto& entry : ourEntries) ours.newMember(entry);
+        while (const OurMap::Iterator first{&ours}) ours.deleteMember(first->key);
+      },
+      [&] {
+        for (PlainEntry* entry : boostsEntries) boosts.insert(*entry);
+        while (!boosts.empty()) boosts.erase(boosts.begin());
+      });
+  for (PlainEntry* entry : boostsEntries) intrusive_ptr_release(entry);
 }
 
 }  // namespace

@@ -13,6 +13,8 @@ namespace Kiv {
 //    walk that pauses at a key finds its place again after the table has grown, and each key, also
 //    a removed one, has one place.
 // 3. Each entry is held once: by its bucket, or by the entry before it.
+// 4. No bucket before firstBucket_ has an entry. A search for the first entry moves it on: whoever
+//    takes that entry out, again and again, walks over the emptied buckets only once.
 //
 // Keys that are different but neither of which is less than the other stand in any order.
 
@@ -36,6 +38,7 @@ void HashMapGeneric::swap(HashMapGeneric& other) noexcept {
   generation_ = other.generation_ = std::max(generation_, other.generation_) + 1;
   std::swap(count_, other.count_);
   std::swap(lgBuckets_, other.lgBuckets_);
+  std::swap(firstBucket_, other.firstBucket_);
   std::swap(buckets_, other.buckets_);
 }
 
@@ -45,12 +48,15 @@ void HashMapGeneric::setSize0(std::uint32_t n) {
   if (buckets_ != &noEntries) delete[] buckets_;
   buckets_ = fresh;
   lgBuckets_ = lgBuckets;
+  firstBucket_ = 0;
 }
 
 void HashMapGeneric::newMemberG(const Ptr<PtrInterface>& entry, const void* key) {
   if (buckets_ == &noEntries) setSize0(1 << leastLgBuckets);
   const std::uint32_t hash = vTable_->hash(entry.get());
-  Link* place = &buckets_[bucketOf(hash)];
+  const std::uint32_t bucket = bucketOf(hash);
+  firstBucket_ = std::min(firstBucket_, bucket);
+  Link* place = &buckets_[bucket];
   while (const PtrInterface* other = place->get()) {
     const std::uint32_t otherHash = vTable_->hash(other);
     if (hash < otherHash || (hash == otherHash && vTable_->keyLessThan(key, other, nullptr))) break;
@@ -99,6 +105,7 @@ void HashMapGeneric::setLgBuckets(std::uint8_t lgBuckets) {
       entry = std::move(rest);
     }
   delete[] old;
+  firstBucket_ = 0;
   ++generation_;
 }
 
@@ -127,7 +134,7 @@ void HashMapGeneric::cloneG(const HashMapGeneric& other, Clone clone) {
 }
 
 PtrInterface* HashMapGeneric::findNextG(const PtrInterface* entry, std::int32_t* bucket) const {
-  std::int32_t at = -1;
+  std::int32_t at = static_cast<std::int32_t>(firstBucket_ - 1);
   PtrInterface* found = nullptr;
   if (entry) {
     const std::uint32_t hash = vTable_->hash(entry);
@@ -145,7 +152,8 @@ PtrInterface* HashMapGeneric::findNextG(const PtrInterface* entry, std::int32_t*
         break;
       }
   }
-  if (!found) found = findNextBucket(&at);
+  if (!found && count_ > 0) found = findNextBucket(&at);
+  if (!entry && found) firstBucket_ = static_cast<std::uint32_t>(at);
   if (bucket) *bucket = at;
   return found;
 }

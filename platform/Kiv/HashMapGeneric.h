@@ -84,6 +84,7 @@ class HashMapGeneric {
   const HashMapVTableGeneric* vTable_;
   std::uint8_t lgBuckets_ = 0;
   std::uint16_t nextOffset_;
+  mutable std::uint32_t firstBucket_ = 0;  // that has an entry, or one before
   Link* buckets_;
 };
 

@@ -103,6 +103,11 @@ void followAnOrderedMap(std::mt19937& random) {
     for (const auto& [each, value] : model) keys.push_back(each);
     ASSERT_EQ(map.keys(), keys);
     ASSERT_EQ(map.count(), keys.size());
+    if (random() % 4 == 0) {
+      const typename Map<Key>::IteratorConst first(&map);
+      ASSERT_EQ(first ? std::optional(first->key) : std::nullopt,
+                keys.empty() ? std::nullopt : std::optional(keys.front()));
+    }
 
     if (walk && random() % 4) continue;
     const auto place = walk ? model.upper_bound(walk->key) : model.lower_bound(key);
