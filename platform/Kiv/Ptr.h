@@ -76,11 +76,13 @@ template <class T>
 class ValidPtr {
  public:
   ValidPtr(T* object) : object_(valid(object)) {}
+  ValidPtr(std::nullptr_t) = delete;
   ValidPtr(Ptr<T>&& object) : object_(std::move(object)) { valid(object_.get()); }
 
   T* get() const noexcept { return object_.get(); }
   T* operator->() const noexcept { return object_.get(); }
   T& operator*() const noexcept { return *object_; }
+  explicit operator bool() const noexcept { return static_cast<bool>(object_); }
   operator Ptr<T>() const& noexcept { return object_; }
   operator Ptr<T>() && noexcept { return std::move(object_); }
   template <class U>

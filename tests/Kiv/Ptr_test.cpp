@@ -91,7 +91,17 @@ TEST_F(PtrTest, LivesOnWhenAnObserverKeepsIt) {
   EXPECT_EQ(ends, 1);
 }
 
+// What would make a ValidPtr null doesn't compile where the compiler can tell.
+template <class Handle>
+concept MayBecomeNull = requires(Handle handle, bool isWanted) {
+  isWanted ? handle : nullptr;
+}
+|| std::is_assignable_v<Handle&, std::nullptr_t> || std::is_constructible_v<Handle, std::nullptr_t>;
+static_assert(MayBecomeNull<Ptr<Object>> && !MayBecomeNull<Kiv::ValidPtr<Object>>);
+
 TEST_F(PtrTest, ValidPtrRefusesNull) {
+  Kiv::ValidPtr<Object> valid = handle.get();
+  EXPECT_TRUE(valid);
   for (const auto& make : {
            +[] { Kiv::ValidPtr<Object>(static_cast<Object*>(nullptr)); },
            +[] { Kiv::ValidPtr<Object>(Ptr<Object>()); },
