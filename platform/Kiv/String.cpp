@@ -68,4 +68,7 @@ void String::Data::free() const noexcept {
 
 String::IteratorConst::IteratorConst() : IteratorConst(String(), 0) {}
 
+String::IteratorConst::IteratorConst(const String& text, std::uint32_t position)
+    : data_(text.data_ ? text.data_.get() : emptyData()), position_(position) {}
+
 }  // namespace Kiv

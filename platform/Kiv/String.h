@@ -89,8 +89,7 @@ class String::Data {
 class String::IteratorConst {
  public:
   IteratorConst();
-  IteratorConst(const String& text, std::uint32_t position)
-      : data_(text.data_), position_(position) {}
+  IteratorConst(const String& text, std::uint32_t position);
 
   char operator*() const noexcept { return data_->characters()[position_]; }
   IteratorConst& operator++() noexcept { return *this += 1; }

@@ -39,6 +39,8 @@ TEST(StringTest, SharesItsCharactersAndFreesThem) {
     EXPECT_EQ(text.view(), "shared");
     copy = std::move(text);
     EXPECT_EQ(text, "");  // though it holds no data
+    EXPECT_EQ(text.begin(), String().begin());
+    EXPECT_EQ(text.begin(), text.end());
     EXPECT_EQ(copy.data()->references(), 1u);
     const String::IteratorConst second = ++copy.begin();
     copy = "another";
