@@ -35,7 +35,7 @@ String Entity::parentAttrName() const {
 
 namespace {
 
-/// The text of what an entity is found by: the first argument of its constructor. It is read
+/// What an entity is found by, the first argument of its constructor, as plain text. It is read
 /// without a handle, so that an entity that ends can be asked, too.
 String keyOf(const Entity& entity) {
   const KivType* type = entity.fwkType();
@@ -45,8 +45,9 @@ String keyOf(const Entity& entity) {
   const String text =
       GenericIfImpl::askLevels(*type, const_cast<Entity*>(&entity), true, get, nullptr, nullptr)
           ->strRep();
-  const bool isQuoted = text.view().starts_with('\'');
-  return isQuoted ? String(text.view().substr(1, text.view().size() - 2)) : text;
+  if (!text.view().starts_with('\'')) return text;
+  String::IteratorConst cursor = text.begin();
+  return sequenceToValue(cursor, text.end(), static_cast<String*>(nullptr));
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "Test/Host.h"
 #include "Test/Switch.h"
 #include "Vxlan/VxlanConfigDir.h"
+#include "Vxlan/VxlanStatusDir.h"
 #include "observer.h"
 
 // What entities and their observers do beside storing and notifying.
@@ -57,6 +58,14 @@ TEST(Entity, SaysWhereItIsEvenWhileItEnds) {
   dir->vxlanConfigDel(IntfId("Vxlan1"));
   config = nullptr;
   EXPECT_EQ(observer->place, "Vxlan1");
+}
+
+// As they are, whatever the type of the key.
+TEST(Entity, HasPlainKeysInItsFullName) {
+  const Ptr<Vxlan::VxlanStatusDir> dir = Vxlan::vxlanStatusDirFactory("it's");
+  const Ptr<Vxlan::VxlanStatus> status = dir->vxlanStatusIs(IntfId("Vxlan1"));
+  EXPECT_EQ(status->vccIpPortTableIs("a\\'b")->fullName(),
+            "it's/vxlanStatus/Vxlan1/vccIpPortTable/a\\'b");
 }
 
 // The first entry is created by this program, the second one by the library.
