@@ -1,22 +1,9 @@
 #pragma once
 
 #include "Kiv/Entity.h"
+#include "Kiv/GenericIf.h"
 
 namespace Kiv {
-
-/// Hears of each change of an entity whose type it doesn't know: as the attribute's identifier, and
-/// in a collection the key's address.
-class GenericNotifieeConst {
- public:
-  virtual void onRawAttribute(AttributeId id, const void* key) = 0;
-  virtual void onZeroReferences() {}
-  virtual void onNotificationException() {}
-  /// The attribute log is called before all other observers.
-  virtual bool isVisitedFirst() const { return false; }
-
- protected:
-  ~GenericNotifieeConst() = default;
-};
 
 /// A notifiee that passes everything on to a target, which may be null. The generated class that
 /// derives from it has one line for each handler, those of the bases too:

@@ -13,4 +13,6 @@ class VlanId : public Corvel::RangedNumber<VlanId, std::uint16_t> {
   using RangedNumber::RangedNumber;
 };
 
+using Corvel::sequenceToValue, Corvel::valueToStrep;
+
 }  // namespace Bridging

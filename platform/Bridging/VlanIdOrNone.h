@@ -13,4 +13,6 @@ class VlanIdOrNone : public Corvel::RangedNumber<VlanIdOrNone, std::uint16_t> {
   using RangedNumber::RangedNumber;
 };
 
+using Corvel::sequenceToValue, Corvel::valueToStrep;
+
 }  // namespace Bridging

@@ -7,7 +7,9 @@
 namespace Corvel {
 
 /// A value type whose text form is that of a plainer type, a number or a text. It names that type
-/// as `WrittenLike`, can be constructed from it, and converts to it explicitly.
+/// as `WrittenLike`, can be constructed from it, and converts to it explicitly. Its namespace takes
+/// over the functions below:
+///     using Corvel::sequenceToValue, Corvel::valueToStrep;
 template <class T>
 concept WrittenLikeAnother = requires {
   typename T::WrittenLike;

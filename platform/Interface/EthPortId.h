@@ -14,4 +14,6 @@ class EthPortId : public Corvel::RangedNumber<EthPortId, std::uint16_t> {
   using RangedNumber::RangedNumber;
 };
 
+using Corvel::sequenceToValue, Corvel::valueToStrep;
+
 }  // namespace Interface

@@ -39,6 +39,8 @@ class Entity : public PtrInterface {
   Name fullName() const;
   /// Whether it, or what holds it, belongs to another process, which lets this one only read it.
   bool isReadOnly() const noexcept;
+  /// Other processes can mount any entity.
+  bool kivHasAttrLogInterface() const noexcept { return true; }
 
  protected:
   Entity() noexcept = default;

@@ -61,7 +61,7 @@ bool GenericIf::valueOp(Op::Code code, const GenericIf* other) const {
                                   other ? other->voidPtrIs(&type()) : nullptr, &notMine));
 }
 
-Ptr<PtrInterface> GenericIf::notifiee(GenericNotifieeConst* target) const {
+Ptr<PtrInterface> GenericIf::notifiee(NotifieeConst* target) const {
   if (!type().genericIfNotifiee) throwInternalException(String(type().name) + " can't be observed");
   Ptr<PtrInterface> notifiee = type().genericIfNotifiee(target);
   auto& made = static_cast<PtrInterface::NotifieeConst&>(*notifiee);

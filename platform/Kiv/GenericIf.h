@@ -35,6 +35,20 @@ struct GenericArguments : boost::container::small_vector<Ptr<const GenericIf>, 8
   using small_vector::small_vector;
 };
 
+/// Hears of each change of an entity whose type it doesn't know: as the attribute's identifier, and
+/// in a collection the key's address.
+class GenericNotifieeConst {
+ public:
+  virtual void onRawAttribute(AttributeId id, const void* key) = 0;
+  virtual void onZeroReferences() {}
+  virtual void onNotificationException() {}
+  /// The attribute log is called before all other observers.
+  virtual bool isVisitedFirst() const { return false; }
+
+ protected:
+  ~GenericNotifieeConst() = default;
+};
+
 /// A value or an entity whose type isn't known at compile time: a copy of the value, or a counted
 /// handle to the entity. Tools reach all attributes through it, by name:
 ///     const auto config = createGenericIf("Vxlan::VtiConfig", {genericIf("Vxlan1")});
@@ -49,6 +63,7 @@ class GenericIf : public Tracked<GenericIf, PtrInterface> {
  public:
   using AttributeOp = GenericAttributeOp;
   using Arguments = GenericArguments;
+  using NotifieeConst = GenericNotifieeConst;
   class Iterator;
 
   /// Of an entity the type that it has, not the one that it was declared with.
@@ -90,7 +105,7 @@ class GenericIf : public Tracked<GenericIf, PtrInterface> {
                              const Arguments& arguments) const;
 
   /// Tells the target of each change of the entity, for as long as the result lives.
-  Ptr<PtrInterface> notifiee(GenericNotifieeConst* target) const;
+  Ptr<PtrInterface> notifiee(NotifieeConst* target) const;
 
   bool isDefault() const { return valueOp(AttributeOp::isDefault, nullptr); }
   /// Compares with a value of the same type.

@@ -22,6 +22,6 @@ class VrfName : public Kiv::String {
   VrfName(Kiv::NboAttrLog::In* in, Kiv::StreamBogon) : VrfName(in->nextString()) {}
 };
 
-using Corvel::sequenceToValue;
+using Corvel::sequenceToValue, Corvel::valueToStrep;
 
 }  // namespace L3

@@ -13,4 +13,6 @@ class Vni : public Corvel::RangedNumber<Vni, std::uint32_t, Corvel::Hash::itself
   using RangedNumber::RangedNumber;
 };
 
+using Corvel::sequenceToValue, Corvel::valueToStrep;
+
 }  // namespace Vxlan

@@ -13,4 +13,6 @@ class VniOrNone : public Corvel::RangedNumber<VniOrNone, std::uint32_t, Corvel::
   using RangedNumber::RangedNumber;
 };
 
+using Corvel::sequenceToValue, Corvel::valueToStrep;
+
 }  // namespace Vxlan

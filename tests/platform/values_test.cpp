@@ -10,6 +10,7 @@
 #include "Corvel/IntfId.h"
 #include "Corvel/IpGenAddrWithMask.h"
 #include "Corvel/IpGenPrefix.h"
+#include "Interface/EthPortId.h"
 #include "Kiv/allocate.h"
 #include "L3/VrfName.h"
 #include "Vxlan/AllowLearnMode.h"
@@ -124,6 +125,17 @@ TEST(ValuesTest, GoToTextAndLogAndBack) {
               "Value('VxlanController::PortVlanPairV2', ** {'portName': 'Ethernet1', 'vlanId': 5})",
               "\0\0\0\x9"
               "Ethernet1\0\5"sv);
+}
+
+// As <Kiv/text.h> promises.
+TEST(ValuesTest, HaveTheirTextInTheirOwnNamespace) {
+  EXPECT_EQ(Bridging::valueToStrep(VlanId(7)), "7");
+  EXPECT_EQ(Interface::valueToStrep(Interface::EthPortId(7)), "7");
+  EXPECT_EQ(L3::valueToStrep(VrfName("red")), "'red'");
+  EXPECT_EQ(Vxlan::valueToStrep(Vni(7)), "7");
+  const String text("7");
+  String::IteratorConst cursor = text.begin();
+  EXPECT_EQ(Bridging::sequenceToValue(cursor, text.end(), static_cast<VlanId*>(nullptr)), 7);
 }
 
 template <class Read>

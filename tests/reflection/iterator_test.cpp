@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 
-#include "Kiv/GenericNotifiee.h"
 #include "Test/Host.h"
 #include "commands.h"
 
@@ -64,7 +63,7 @@ TEST_F(IteratorTest, RefusesOthers) {
   EXPECT_EQ(walk("entity"), "Test::Host.entity can't be walked");
 }
 
-struct Target : Kiv::GenericNotifieeConst {
+struct Target : GenericIf::NotifieeConst {
   virtual ~Target() = default;
   MOCK_METHOD(void, onRawAttribute, (Kiv::AttributeId id, const void* key), (override));
 };

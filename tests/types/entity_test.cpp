@@ -34,6 +34,7 @@ TEST(Entity, StartsWithItsDefaults) {
   EXPECT_EQ(host->colour(), Colour::blue);
   EXPECT_EQ(host->gateway(), Corvel::IpAddr("10.0.0.1"));
   EXPECT_EQ(host->log()->parent(), host);
+  EXPECT_TRUE(host->kivHasAttrLogInterface());
   EXPECT_EQ(Host::maxCards(), 8);
   host->nameIsFromBackup("i");
   EXPECT_EQ(host->name(), "i");
