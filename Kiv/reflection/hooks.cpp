@@ -67,6 +67,7 @@ struct Asked {
 
 Ptr<GenericIf> attributeOpOf(const KivClass& type, void* object, bool isConst, const Op& op,
                              void* key, void* value, bool* notMine) {
+  if (!op.attribute) throwOpNotSupportedException(op);  // an entity isn't compared
   const AttributeAccess* access = type.accessOf(*op.attribute);
   if (!access) {
     *notMine = true;

@@ -112,7 +112,7 @@ GenericArguments unwrapMutatorArgs(const GenericAttributeOp& op, const GenericAr
 
 Ptr<GenericIf> askLevels(const KivType& type, void* object, bool isConst,
                          const GenericAttributeOp& op, void* key, void* value) {
-  for (const KivType* level = &type; level; level = level->base) {
+  for (const KivType* level = &type; level && level->genericIfAttributeOp; level = level->base) {
     bool notMine = false;
     Ptr<GenericIf> answer = level->genericIfAttributeOp(object, isConst, op, key, value, &notMine);
     if (!notMine) return answer;

@@ -208,6 +208,14 @@ TEST(ReflectionTest, ValuesAsObjects) {
                 named());
 }
 
+// An enumeration's attributes are its enumerators.
+TEST(ReflectionTest, Enumerations) {
+  expectAnswers(genericIf(Colour::green),
+                {{"get red", "get of Test::Colour.red is not supported"},
+                 {"set red 1", "set of Test::Colour.red is not supported"},
+                 {"count red", "count of Test::Colour.red is not supported"}});
+}
+
 // The operations that ask for a value as a whole.
 TEST(ReflectionTest, ComparesValues) {
   const Ptr<GenericIf> small = genericIf(Place(1, 2)), great = genericIf(Place(1, 3));
@@ -220,10 +228,13 @@ TEST(ReflectionTest, ComparesValues) {
   EXPECT_TRUE(genericIf(Colour::red)->isDefault());
   EXPECT_EQ(small->hash(), Place(1, 2).hash());
 
-  const Ptr<GenericIf> part = genericIf(Part());
+  const Ptr<GenericIf> part = genericIf(Part()), host = newHost();
   const auto errorOf = [](auto operation) {
     return answerOf([&] { return operation(), nullptr; });
   };
+  EXPECT_EQ(errorOf([&] { host->isDefault(); }), "default test of Test::Host is not supported");
+  EXPECT_EQ(errorOf([&] { host->equals(*host); }), "equality of Test::Host is not supported");
+  EXPECT_EQ(errorOf([&] { host->lessThan(*host); }), "order of Test::Host is not supported");
   EXPECT_EQ(errorOf([&] { part->lessThan(*part); }), "order of Test::Part is not supported");
   EXPECT_EQ(errorOf([&] { part->hash(); }), "Test::Part has no hash");
   EXPECT_EQ(
