@@ -92,8 +92,11 @@ void Entity::NotifieeConst::isRegisteredNotifieeIs(bool registered) {
   PtrInterface::NotifieeConst::isRegisteredNotifieeIs(registered);
 }
 
+// An entity that ends still tells of its children. Who observes it only then could neither keep it
+// nor be told that it is gone.
 void Entity::NotifieeConst::notifierIs(const Ptr<const PtrInterface>& notifier) {
-  const PtrInterface* next = observable(notifier.get());
+  const bool isEnding = notifier && notifier->isEnding();
+  const PtrInterface* next = isEnding ? nullptr : observable(notifier.get());
   if (next == notifier_) return;
   const Ptr<const PtrInterface> old = notifier_;
   relist(next, isRegisteredNotifiee() || isWeakReference_);
@@ -106,6 +109,7 @@ void Entity::NotifieeConst::notifierIs(const Ptr<const PtrInterface>& notifier) 
 
 void Entity::NotifieeConst::isWeakReferenceIs(bool weak) {
   if (weak == isWeakReference_) return;
+  if (notifier_ && notifier_->isEnding()) notifierIs(nullptr);
   if (!isRegisteredNotifiee()) relist(notifier_, weak);
   isWeakReference_ = weak;
   if (!notifier_) return;

@@ -65,7 +65,7 @@ class Entity::NotifieeConst : public Tracked<Entity::NotifieeConst, PtrInterface
   ~NotifieeConst() override;
 
   void isRegisteredNotifieeIs(bool registered) override;
-  /// An entity of another type than this notifiee observes counts as null.
+  /// An entity counts as null if it is of another type than this notifiee observes, or ends.
   void notifierIs(const Ptr<const PtrInterface>& notifier) override;
   /// A weak notifiee doesn't keep its notifier alive, and has none once that has ended.
   void isWeakReferenceIs(bool weak);

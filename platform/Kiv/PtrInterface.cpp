@@ -15,10 +15,12 @@ void PtrInterface::zeroReferencesIs(bool) {}
 void PtrInterface::handleZeroRef() const {
   references_.increment();
   const_cast<PtrInterface*>(this)->zeroReferencesIs(true);
-  if (references() == 1)
+  if (references() == 1) {
+    references_.endingIs();
     maybeDelete();
-  else
+  } else {
     referencesDec();  // an observer has taken a handle to keep: the object lives on
+  }
 }
 
 // Not inline: seen beside a class's operator delete, it makes the compiler warn of a mismatch.

@@ -38,6 +38,8 @@ class PtrInterface {
     return left;
   }
 
+  /// Whether it can't be kept any more: whoever takes a handle now is left with a dead one.
+  bool isEnding() const noexcept { return references_.has(ReferenceWord::ending); }
   bool hasNotificationActive() const noexcept {
     return references_.has(ReferenceWord::notificationActive);
   }

@@ -18,6 +18,7 @@ class ReferenceWord {
  public:
   static constexpr std::uint32_t countMask = 0x5fffffff;
   static constexpr std::uint32_t notificationActive = 0x20000000;
+  static constexpr std::uint32_t ending = 0x40000000;  // more handles than there can be
   static constexpr std::uint32_t markedForDeletion = 0x80000000;
 
   std::uint32_t count() const noexcept { return word() & countMask; }
@@ -35,6 +36,8 @@ class ReferenceWord {
     else
       std::atomic_ref(word_).fetch_and(~flag);
   }
+  /// For whoever has the only handle: no other thread changes the word then.
+  void endingIs() noexcept { word_ |= ending; }
 
  private:
   static bool isShared() noexcept {

@@ -171,6 +171,30 @@ TEST(Entity, LetsGoOfAllChildrenWhenItEnds) {
   EXPECT_EQ(recreator->notifier(), nullptr);
 }
 
+// They hear of the children that go, and see the entity once more.
+TEST(Entity, TakesNoNewObserverWhenItEnds) {
+  struct Adder : Host::Notifiee {
+    void onLog() override {
+      for (const bool isRegistered : {false, true})
+        for (const bool isWeak : {false, true}) {
+          const auto& added = all.emplace_back(allocate<Host::Notifiee>());
+          added->isRegisteredNotifieeIs(isRegistered);
+          added->isWeakReferenceIs(isWeak);
+          added->notifierIs(notifier());
+        }
+      isWeakReferenceIs(false);
+    }
+    std::vector<Ptr<Host::Notifiee>> all;
+  };
+  Ptr<Host> host = hostFactory("h");
+  const auto adder = observed<Adder>(host);
+  adder->isWeakReferenceIs(true);
+  host = nullptr;
+  EXPECT_EQ(adder->notifier(), nullptr);
+  for (const auto& added : adder->all) EXPECT_EQ(added->notifier(), nullptr);
+  EXPECT_EQ(adder->all.size(), 4u);
+}
+
 // Also while it isn't on duty.
 TEST(Entity, IsForgottenByItsWeakObserversWhenItEnds) {
   struct Counter : Host::Notifiee {
