@@ -85,8 +85,8 @@ struct ChildMap {
     made.get = [](const void* owner, const void* key) -> const void* {
       return static_cast<const Entity*>(get(ownerAt<Owner>(owner), valueAt<Key>(key)));
     };
-    made.set = [](void* owner, const void* key, [[maybe_unused]] const void* value) {
-      (ownerAt<Owner>(owner).*is)(valueAt<Key>(key), valueAt<ArgumentOf<further>>(value)...);
+    made.set = [](void* owner, const void* key, [[maybe_unused]] const void* value) -> Ptr<Entity> {
+      return (ownerAt<Owner>(owner).*is)(valueAt<Key>(key), valueAt<ArgumentOf<further>>(value)...);
     };
     made.del = [](void* owner, const void* key) {
       (ownerAt<Owner>(owner).*del)(valueAt<Key>(key));
@@ -147,8 +147,9 @@ struct SingleChild {
       .get = [](const void* owner, const void*) -> const void* {
         return static_cast<const Entity*>((ownerAt<Owner>(owner).*field).get());
       },
-      .set = [](void* owner, const void* name,
-                const void*) { (ownerAt<Owner>(owner).*is)(valueAt<Name>(name)); },
+      .set = [](void* owner, const void* name, const void*) -> Ptr<Entity> {
+        return (ownerAt<Owner>(owner).*is)(valueAt<Name>(name));
+      },
       .del = [](void* owner, const void*) { (ownerAt<Owner>(owner).*del)(); },
   };
 };

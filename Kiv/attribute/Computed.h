@@ -39,8 +39,9 @@ struct GenericCall {
   }
   template <class Owner, class Value>
   static constexpr Set setter(void (Owner::*)(Value)) {
-    return [](void* owner, const void*, const void* value) {
+    return [](void* owner, const void*, const void* value) -> Ptr<Entity> {
       (ownerAt<Owner>(owner).*function)(valueAt<std::decay_t<Value>>(value));
+      return nullptr;
     };
   }
 

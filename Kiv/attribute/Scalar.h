@@ -37,8 +37,10 @@ struct Scalar {
       .get = [](const void* owner, const void*) -> const void* {
         return addressOf(ownerAt<Owner>(owner).*field);
       },
-      .set = [](void* owner, const void*,
-                const void* value) { (ownerAt<Owner>(owner).*is)(valueAt<Value>(value)); },
+      .set = [](void* owner, const void*, const void* value) -> Ptr<Entity> {
+        (ownerAt<Owner>(owner).*is)(valueAt<Value>(value));
+        return nullptr;
+      },
   };
 };
 

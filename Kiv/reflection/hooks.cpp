@@ -43,9 +43,9 @@ struct Asked {
     }
     const GenericArguments arguments =
         unwrapMutatorArgs(op, *static_cast<const GenericArguments*>(value));
-    const void* childKey = valueAddress(arguments.front());
-    access.set(object, childKey, arguments.size() > 1 ? valueAddress(arguments[1]) : nullptr);
-    return stored(childKey);
+    const void* further = arguments.size() > 1 ? valueAddress(arguments[1]) : nullptr;
+    const Ptr<Entity> child = access.set(object, valueAddress(arguments.front()), further);
+    return held(*op.attribute, child.get(), isConst);
   }
 
   Ptr<GenericIf> del(const void* key) const {

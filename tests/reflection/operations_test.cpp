@@ -136,6 +136,26 @@ TEST(ReflectionTest, Children) {
       });
 }
 
+// Its observer deletes it, and lets go of all that was asked.
+TEST(ReflectionTest, AnswersAChildThatIsDeletedAtOnce) {
+  struct Remover : Host::Notifiee {
+    void onCard(Corvel::IntfId slot) override {
+      notifier()->cardDel(slot);
+      asked = nullptr;
+    }
+    Ptr<GenericIf> asked;
+  };
+  const auto remover = Kiv::allocate<Remover>();
+  Ptr<Host> host = ::Test::hostFactory("h");
+  remover->notifierIs(host);
+  remover->isRegisteredNotifieeIs(true);
+  remover->isWeakReferenceIs(true);
+  remover->asked = genericIf(host.get());
+  host = nullptr;
+  expectAnswers(remover->asked, {{"set card Ethernet1 x", "Test::Card 'Ethernet1'"}});
+  EXPECT_EQ(remover->notifier(), nullptr);
+}
+
 TEST(ReflectionTest, WhatIsComputed) {
   expectAnswers(
       newHost(),
