@@ -64,6 +64,7 @@ struct ChildMap {
   static Ptr<Child> remove(Owner& owner, const Key& key) {
     Ptr<Child> child = (owner.*field).deleteMember(key);
     if (!child) return nullptr;
+    const Ptr<Owner> held(&owner);
     child->parentIs(nullptr);
     (owner.*notifyKey)(key);
     return child;
@@ -125,7 +126,8 @@ struct SingleChild {
   static ValidPtr<Child> set(Owner& owner, const Name& name) {
     if (owner.*field && (owner.*field)->name() == name) return (owner.*field).get();
     ValidPtr<Child> child = create(name);
-    child->parentIs(Ptr<Entity>(&owner));
+    const Ptr<Owner> held(&owner);
+    child->parentIs(held);
     if (const Ptr<Child> old = std::exchange(owner.*field, child)) old->parentIs(nullptr);
     notify<handler>(owner);
     return child;
@@ -134,6 +136,7 @@ struct SingleChild {
   static Ptr<Child> remove(Owner& owner) {
     Ptr<Child> child = std::exchange(owner.*field, nullptr);
     if (!child) return nullptr;
+    const Ptr<Owner> held(&owner);
     child->parentIs(nullptr);
     notify<handler>(owner);
     return child;

@@ -12,6 +12,7 @@ struct ReferenceMap : ValueMap<field, is, del, notifyKey> {
   /// Null removes the entry.
   static void set(typename Base::Owner& owner, const typename Base::Key& key,
                   const typename Base::Value& entity) {
+    const Ptr<typename Base::Owner> held(&owner);  // what is replaced may end
     if (entity)
       Base::set(owner, key, entity);
     else

@@ -16,6 +16,8 @@ struct Scalar {
 
   static void set(Owner& owner, const Value& value) {
     if (owner.*field == value) return;
+    // An entity that is replaced may end, and its observers may drop the owner.
+    const Ptr<Owner> held = isHandle<Value> ? &owner : nullptr;
     if constexpr (sizeof...(replaced) > 0) {
       const Value previous = std::exchange(owner.*field, value);
       ((owner.*replaced)(previous), ...);

@@ -38,8 +38,8 @@ struct ValueMap {
     Ptr<Entry> entry;  // held until all have heard of it: `key` may be its own
     if (Entry* known = (owner.*field)[key]) {
       if (known->value == value) return;
-      known->value = value;
       entry = known;
+      known->value = value;
     } else {
       entry = create(owner, key, value);
     }

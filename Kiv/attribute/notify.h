@@ -10,7 +10,8 @@
 // - The change is stored, then the observers are told, then the accessor returns. If an observer
 //   raises an exception, the change stays.
 // - A value that equals the stored one changes nothing and is told to nobody.
-// - An accessor holds the entry that it works on until it returns, so an observer may remove it.
+// - An accessor holds the entry that it works on until it returns, so an observer may remove it. It
+//   holds the owner, too, if it goes on with that after others were called: they may let it end.
 namespace Kiv::attribute {
 
 template <class Member>
@@ -58,6 +59,14 @@ void notify(const Entity& owner, const Key&... key) {
       static_cast<const void*>(&key)...);
 }
 
+/// Calls `remove` with an iterator on each entry of the owner's map.
+template <class Owner, class Map, class Remove>
+void removeAll(const Owner& owner, const Map& map, const Remove& remove) {
+  using Held = std::conditional_t<std::is_base_of_v<Entity, Owner>, Ptr<const Owner>, const Owner*>;
+  [[maybe_unused]] const Held held = &owner;
+  for (typename Map::Iterator entry(&map); entry; ++entry) remove(entry);
+}
+
 /// An object whose address the attribute log or reflection has.
 template <class Owner>
 Owner& ownerAt(void* owner) {
@@ -94,6 +103,11 @@ template <class T>
 decltype(auto) valueAt(const void* value) {
   return ValueAt<T>::get(value);
 }
+
+template <class T>
+constexpr bool isHandle = false;
+template <class Class>
+constexpr bool isHandle<Ptr<Class>> = true;
 
 /// Null for a handle: how an entity is sent only the attribute log knows.
 template <class T>

@@ -16,7 +16,7 @@ const EntriesOf{X}& {x}() const noexcept { return {x}_; }
 {new}
 {virtual}{Result} {x}Del({Key} key) { return Attribute::{x}::remove(*this, key); }
 {virtual}{Result} {x}Del(const EntriesOf{X}::Iterator& entry) { return Attribute::{x}::remove(*this, entry); }
-void {x}DelAll() { for (EntriesOf{X}::Iterator entry(&{x}_); entry; ++entry) {x}Del(entry); }
+void {x}DelAll() { Kiv::attribute::removeAll(*this, {x}_, [this](const auto& entry) { {x}Del(entry); }); }
 {notify}
 {increment}
 {is}
@@ -167,7 +167,7 @@ const EntriesOf{X}& {x}() const noexcept { return {x}_; }
 void new{X}({Value} record) { Attribute::{x}::create(*this, record); }
 {virtual}{Type} {x}Del({Key} key) { return Attribute::{x}::remove(*this, key); }
 {virtual}{Type} {x}Del(const EntriesOf{X}::Iterator& record) { return Attribute::{x}::remove(*this, record); }
-void {x}DelAll() { for (EntriesOf{X}::Iterator record(&{x}_); record; ++record) {x}Del(record); }
+void {x}DelAll() { Kiv::attribute::removeAll(*this, {x}_, [this](const auto& record) { {x}Del(record); }); }
 void {x}Commit(const {Type}*) { Attribute::{x}::commit(*this); }
 {virtual}void {x}Notify(const {KeyType}&) { Attribute::{x}::changed(*this); }
 {virtual}void {x}NotifyCollection() {}

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <functional>
 #include <stdexcept>
 
 #include "Test/Bag.h"
@@ -111,6 +112,67 @@ TEST(Entity, MayEndWithTheObserverThatHearsOfIt) {
   dropper->isWeakReferenceIs(true);
   EXPECT_EQ(dropper->host->changesInc(3), 3u);
   EXPECT_EQ(dropper->notifier(), nullptr);
+}
+
+/// Counts the changes of an entity that it doesn't keep alive. Calls back for each, and at the end.
+struct Listener final : Kiv::GenericIf::NotifieeConst {
+  explicit Listener(
+      const Kiv::Entity* entity, std::function<void()> itsCall = [] {})
+      : call(std::move(itsCall)), notifiee(Kiv::genericIf(entity)->notifiee(this)) {
+    static_cast<Kiv::Entity::NotifieeConst&>(*notifiee).isWeakReferenceIs(true);
+  }
+  void onRawAttribute(Kiv::AttributeId, const void*) override { ++changes, call(); }
+  void onZeroReferences() override { call(); }
+
+  const std::function<void()> call;
+  const Ptr<Kiv::PtrInterface> notifiee;
+  int changes = 0;
+};
+
+TEST(Entity, MayEndBeforeAllIsDeleted) {
+  for (void (*deleteAll)(Host&) : {
+           +[](Host& host) {
+             for (const char* member : {"10.0.0.1", "10.0.0.2"})
+               host.newMember(Corvel::IpAddr(member), true);
+             host.memberDelAll();
+           },
+           +[](Host& host) {
+             for (const char* slot : {"Ethernet1", "Ethernet2"}) host.newCard(IntfId(slot), "x");
+             host.cardDelAll();
+           },
+       }) {
+    Ptr<Host> host = hostFactory("h");
+    host->logDel();
+    const Listener listener(host.get(), [&] { host = nullptr; });
+    deleteAll(*host);
+    EXPECT_EQ(listener.changes, 2);
+  }
+}
+
+// Who hears of the end of what a change replaces deletes the entry, and drops the owner.
+TEST(Entity, MayEndWithWhatAChangeReplaces) {
+  for (void (*change)(Host&) : {
+           +[](Host& host) { host.logIs("l"); },
+           +[](Host& host) { host.journalIs("x", host.log()); },
+       }) {
+    Ptr<Host> host = hostFactory("h");
+    host->journalIs("x", logFactory("j"));
+    const auto drop = [&] {
+      if (host) host->journalDel("x");
+      host = nullptr;
+    };
+    const Listener ofHost(host.get()), ofLog(host->log().get(), drop),
+        ofJournal(host->journal("x").get(), drop);
+    change(*host);
+    EXPECT_EQ(host, nullptr);
+    EXPECT_EQ(ofHost.changes, 3);  // the last one is that the log goes with the host
+  }
+  Ptr<Card> card = cardFactory(IntfId("Ethernet1"), "x");
+  card->neighbourIs(cardFactory(IntfId("Ethernet2"), "x"));
+  const Listener ofCard(card.get()), ofNeighbour(card->neighbour().get(), [&] { card = nullptr; });
+  card->neighbourIs(nullptr);
+  EXPECT_EQ(card, nullptr);
+  EXPECT_EQ(ofCard.changes, 1);
 }
 
 TEST(Entity, KeepsAChangeWhoseObserverFails) {

@@ -81,6 +81,24 @@ TEST(MlagStatus, CanShareEveryVlan) {
   EXPECT_EQ(counter->count, 4094);
 }
 
+TEST(MlagStatus, SharesEveryVlanThoughAnObserverLetsItGo) {
+  struct Dropper : Mlag::VxlanStatus::Notifiee {
+    void onSharedDynVlan(Bridging::VlanId) override {
+      ++count;
+      status = nullptr;
+    }
+    int count = 0;
+    Ptr<Mlag::VxlanStatus> status = Mlag::vxlanStatusFactory("peer");
+  };
+  const auto dropper = Kiv::allocate<Dropper>();
+  dropper->notifierIs(dropper->status);
+  dropper->isRegisteredNotifieeIs(true);
+  dropper->isWeakReferenceIs(true);
+  dropper->status->resetSharedDynVlans();
+  EXPECT_EQ(dropper->count, 4094);
+  EXPECT_EQ(dropper->notifier(), nullptr);
+}
+
 TEST(VtiStatus, IsToldWhichConfigurationAnotherOneReplaces) {
   struct Following : VtiStatus {
     using VtiStatus::VtiStatus;

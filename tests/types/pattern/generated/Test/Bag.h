@@ -51,7 +51,7 @@ class Bag : public Kiv::Tracked<Bag, Kiv::Entity> {
     return Attribute::place::remove(*this, entry);
   }
   void placeDelAll() {
-    for (EntriesOfPlace::Iterator entry(&place_); entry; ++entry) placeDel(entry);
+    Kiv::attribute::removeAll(*this, place_, [this](const auto& entry) { placeDel(entry); });
   }
   void placeNotify(Bridging::VlanId key) {
     Kiv::attribute::notify<Kiv::attribute::keyed(&NotifieeConst::onPlace)>(*this, key);

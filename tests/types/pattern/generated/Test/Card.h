@@ -54,7 +54,9 @@ class Card : public Kiv::Tracked<Card, Device> {
   double loadDel(const EntriesOfLoad::Iterator& entry) {
     return Attribute::load::remove(*this, entry);
   }
-  void loadDelAll() { for (EntriesOfLoad::Iterator entry(&load_); entry; ++entry) loadDel(entry); }
+  void loadDelAll() {
+    Kiv::attribute::removeAll(*this, load_, [this](const auto& entry) { loadDel(entry); });
+  }
   void loadNotify(Bridging::VlanId key) {
     Kiv::attribute::notify<Kiv::attribute::keyed(&NotifieeConst::onLoad)>(*this, key);
   }

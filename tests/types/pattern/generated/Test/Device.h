@@ -79,7 +79,9 @@ class Device : public Kiv::Tracked<Device, Kiv::Entity> {
   virtual bool portDel(const EntriesOfPort::Iterator& entry) {
     return Attribute::port::remove(*this, entry);
   }
-  void portDelAll() { for (EntriesOfPort::Iterator entry(&port_); entry; ++entry) portDel(entry); }
+  void portDelAll() {
+    Kiv::attribute::removeAll(*this, port_, [this](const auto& entry) { portDel(entry); });
+  }
   virtual void portNotify(Bridging::VlanId key) {
     Kiv::attribute::notify<Kiv::attribute::keyed(&NotifieeConst::onPort)>(*this, key);
   }

@@ -124,7 +124,9 @@ class Host : public Kiv::Tracked<Host, Kiv::NamedEntity> {
     return Attribute::vniOfVlan::remove(*this, entry);
   }
   void vniOfVlanDelAll() {
-    for (EntriesOfVniOfVlan::Iterator entry(&vniOfVlan_); entry; ++entry) vniOfVlanDel(entry);
+    Kiv::attribute::removeAll(*this, vniOfVlan_, [this](const auto& entry) {
+      vniOfVlanDel(entry);
+    });
   }
   void vniOfVlanNotify(Bridging::VlanId key) {
     Kiv::attribute::notify<Kiv::attribute::keyed(&NotifieeConst::onVniOfVlan)>(*this, key);
@@ -144,7 +146,9 @@ class Host : public Kiv::Tracked<Host, Kiv::NamedEntity> {
   std::uint32_t hitsDel(const EntriesOfHits::Iterator& entry) {
     return Attribute::hits::remove(*this, entry);
   }
-  void hitsDelAll() { for (EntriesOfHits::Iterator entry(&hits_); entry; ++entry) hitsDel(entry); }
+  void hitsDelAll() {
+    Kiv::attribute::removeAll(*this, hits_, [this](const auto& entry) { hitsDel(entry); });
+  }
   void hitsNotify(const Place& key) {
     Kiv::attribute::notify<Kiv::attribute::keyed(&NotifieeConst::onHits)>(*this, key);
   }
@@ -167,7 +171,7 @@ class Host : public Kiv::Tracked<Host, Kiv::NamedEntity> {
     return Attribute::member::remove(*this, entry);
   }
   void memberDelAll() {
-    for (EntriesOfMember::Iterator entry(&member_); entry; ++entry) memberDel(entry);
+    Kiv::attribute::removeAll(*this, member_, [this](const auto& entry) { memberDel(entry); });
   }
   void memberNotify(Corvel::IpAddr key) {
     Kiv::attribute::notify<Kiv::attribute::keyed(&NotifieeConst::onMember)>(*this, key);
@@ -185,7 +189,9 @@ class Host : public Kiv::Tracked<Host, Kiv::NamedEntity> {
   Part partDel(const EntriesOfPart::Iterator& entry) {
     return Attribute::part::remove(*this, entry);
   }
-  void partDelAll() { for (EntriesOfPart::Iterator entry(&part_); entry; ++entry) partDel(entry); }
+  void partDelAll() {
+    Kiv::attribute::removeAll(*this, part_, [this](const auto& entry) { partDel(entry); });
+  }
   void partNotify(const Place& key) {
     Kiv::attribute::notify<Kiv::attribute::keyed(&NotifieeConst::onPart)>(*this, key);
   }
@@ -202,7 +208,9 @@ class Host : public Kiv::Tracked<Host, Kiv::NamedEntity> {
   bool rankDel(const EntriesOfRank::Iterator& entry) {
     return Attribute::rank::remove(*this, entry);
   }
-  void rankDelAll() { for (EntriesOfRank::Iterator entry(&rank_); entry; ++entry) rankDel(entry); }
+  void rankDelAll() {
+    Kiv::attribute::removeAll(*this, rank_, [this](const auto& entry) { rankDel(entry); });
+  }
   void rankNotify(Corvel::IpAddr key) {
     Kiv::attribute::notify<Kiv::attribute::keyed(&NotifieeConst::onRank)>(*this, key);
   }
@@ -222,7 +230,7 @@ class Host : public Kiv::Tracked<Host, Kiv::NamedEntity> {
     return Attribute::journal::remove(*this, entry);
   }
   void journalDelAll() {
-    for (EntriesOfJournal::Iterator entry(&journal_); entry; ++entry) journalDel(entry);
+    Kiv::attribute::removeAll(*this, journal_, [this](const auto& entry) { journalDel(entry); });
   }
   void journalNotify(Kiv::String key) {
     Kiv::attribute::notify<Kiv::attribute::keyed(&NotifieeConst::onJournal)>(*this, key);
@@ -241,7 +249,9 @@ class Host : public Kiv::Tracked<Host, Kiv::NamedEntity> {
   Kiv::Ptr<Card> cardDel(const EntriesOfCard::Iterator& entry) {
     return Attribute::card::remove(*this, entry);
   }
-  void cardDelAll() { for (EntriesOfCard::Iterator entry(&card_); entry; ++entry) cardDel(entry); }
+  void cardDelAll() {
+    Kiv::attribute::removeAll(*this, card_, [this](const auto& entry) { cardDel(entry); });
+  }
   void cardNotify(Corvel::IntfId key) {
     Kiv::attribute::notify<Kiv::attribute::keyed(&NotifieeConst::onCard)>(*this, key);
   }

@@ -49,7 +49,9 @@ class Log : public Kiv::Tracked<Log, Kiv::NamedEntity> {
   Kiv::String lineDel(const EntriesOfLine::Iterator& entry) {
     return Attribute::line::remove(*this, entry);
   }
-  void lineDelAll() { for (EntriesOfLine::Iterator entry(&line_); entry; ++entry) lineDel(entry); }
+  void lineDelAll() {
+    Kiv::attribute::removeAll(*this, line_, [this](const auto& entry) { lineDel(entry); });
+  }
   void lineNotify(Vxlan::Vni key) {
     Kiv::attribute::notify<Kiv::attribute::keyed(&NotifieeConst::onLine)>(*this, key);
   }

@@ -41,7 +41,7 @@ class Meter : public Kiv::Tracked<Meter, Kiv::NamedEntity> {
     return Attribute::sample::remove(*this, record);
   }
   void sampleDelAll() {
-    for (EntriesOfSample::Iterator record(&sample_); record; ++record) sampleDel(record);
+    Kiv::attribute::removeAll(*this, sample_, [this](const auto& record) { sampleDel(record); });
   }
   void sampleCommit(const Sample*) { Attribute::sample::commit(*this); }
   void sampleNotify(const Code&) { Attribute::sample::changed(*this); }

@@ -60,7 +60,7 @@ class Part : public Kiv::Value<Part> {
     return Attribute::address::remove(*this, entry);
   }
   void addressDelAll() {
-    for (EntriesOfAddress::Iterator entry(&address_); entry; ++entry) addressDel(entry);
+    Kiv::attribute::removeAll(*this, address_, [this](const auto& entry) { addressDel(entry); });
   }
   void addressIs(const Corvel::IpGenAddr& key, bool value) {
     Attribute::address::set(*this, key, value);

@@ -52,7 +52,9 @@ class Rack : public Kiv::Tracked<Rack, Kiv::NamedEntity> {
   Kiv::Ptr<Bay> bayDel(const EntriesOfBay::Iterator& entry) {
     return Attribute::bay::remove(*this, entry);
   }
-  void bayDelAll() { for (EntriesOfBay::Iterator entry(&bay_); entry; ++entry) bayDel(entry); }
+  void bayDelAll() {
+    Kiv::attribute::removeAll(*this, bay_, [this](const auto& entry) { bayDel(entry); });
+  }
   void bayNotify(Bridging::VlanId key) {
     Kiv::attribute::notify<Kiv::attribute::keyed(&NotifieeConst::onBay)>(*this, key);
   }

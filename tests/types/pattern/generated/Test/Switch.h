@@ -64,7 +64,9 @@ class Switch : public Kiv::Tracked<Switch, Kiv::NamedEntity> {
   virtual bool vlanDel(const EntriesOfVlan::Iterator& entry) {
     return Attribute::vlan::remove(*this, entry);
   }
-  void vlanDelAll() { for (EntriesOfVlan::Iterator entry(&vlan_); entry; ++entry) vlanDel(entry); }
+  void vlanDelAll() {
+    Kiv::attribute::removeAll(*this, vlan_, [this](const auto& entry) { vlanDel(entry); });
+  }
   virtual void vlanNotify(Bridging::VlanId key) {
     Kiv::attribute::notify<Kiv::attribute::keyed(&NotifieeConst::onVlan)>(*this, key);
   }
@@ -85,7 +87,9 @@ class Switch : public Kiv::Tracked<Switch, Kiv::NamedEntity> {
   virtual Kiv::Ptr<Card> cardDel(const EntriesOfCard::Iterator& entry) {
     return Attribute::card::remove(*this, entry);
   }
-  void cardDelAll() { for (EntriesOfCard::Iterator entry(&card_); entry; ++entry) cardDel(entry); }
+  void cardDelAll() {
+    Kiv::attribute::removeAll(*this, card_, [this](const auto& entry) { cardDel(entry); });
+  }
   virtual void cardNotify(Corvel::IntfId key) {
     Kiv::attribute::notify<Kiv::attribute::keyed(&NotifieeConst::onCard)>(*this, key);
   }
