@@ -56,6 +56,7 @@ class KivKlastMap : public Klast::KlastMap<Key, KivKlastMapValueWrapper<Record, 
   void entity(const std::string& attribute, Owner* owner, void (Owner::*notifyKey)(const Key&),
               void (Owner::*notifyCollection)()) {
     owner_ = owner;
+    this->holderIs(owner);
     attribute_ = attribute;
     const auto notify = [=](const Key& key) { (owner->*notifyKey)(key); };
     this->entityNotify_ = Klast::Notify<Key, StoredType>(

@@ -157,6 +157,11 @@ void ControlBase::drop(std::unique_ptr<Watcher> watcher) {
   endReplacedSoon();
 }
 
+void ControlBase::drop(Kiv::Ptr<const Kiv::PtrInterface> holder) {
+  replaced_.holder = std::move(holder);
+  endReplacedSoon();
+}
+
 void ControlBase::endReplacedSoon() {
   const auto end = [this] {
     if (!mustWait()) std::exchange(replaced_, {});

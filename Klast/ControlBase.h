@@ -5,6 +5,8 @@
 #include <string>
 #include <vector>
 
+#include "Kiv/Ptr.h"
+#include "Kiv/PtrInterface.h"
 #include "Klast/Implementation.h"
 #include "Klast/MapDescriptor.h"
 #include "Mem/Watcher.h"
@@ -23,7 +25,8 @@ namespace Klast {
 /// init() makes it the one writer of shared files, or a reader of another process's; the records
 /// written before are dropped. All calls, and the event loop that a shared table needs, belong to
 /// one thread. Whoever is called back may leave the table and let the event loop run, but not end
-/// the table.
+/// the table. Only where that is a part of a counted object may the last handle on it be dropped:
+/// it ends with the event loop's next turn.
 class ControlBase : public Mem::WriterSentry::Notifiee {
  public:
   class Telling;
@@ -119,6 +122,8 @@ class ControlBase : public Mem::WriterSentry::Notifiee {
   // For who binds the table to its owner.
 
   void nameIs(const std::string& name) { name_ = name; }
+  /// The counted object of which the table is a part.
+  void holderIs(const Kiv::PtrInterface* holder) { holder_ = holder; }
   void traceHandleIs(const std::string& name);
   /// Starts anew in process memory. What was there is dropped.
   void startLocally();
@@ -132,8 +137,10 @@ class ControlBase : public Mem::WriterSentry::Notifiee {
 
  private:
   using Watcher = Mem::InotifyMgr::Watcher;
-  /// What ends later, the handlers last: the others refer to them.
+  /// What ends later, the handlers last: the others refer to them. A holder that ends takes the
+  /// table along.
   struct Replaced {
+    Kiv::Ptr<const Kiv::PtrInterface> holder;
     std::vector<std::shared_ptr<Pelto::Platform::DebugHandler>> handlers;
     std::vector<std::unique_ptr<Implementation>> implementations;
     std::vector<std::unique_ptr<Watcher>> watchers;
@@ -157,9 +164,11 @@ class ControlBase : public Mem::WriterSentry::Notifiee {
   void buildWriter();
   void drop(std::unique_ptr<Implementation> implementation);
   void drop(std::unique_ptr<Watcher> watcher);
+  void drop(Kiv::Ptr<const Kiv::PtrInterface> holder);
   void endReplacedSoon();
   void goOn();
 
+  const Kiv::PtrInterface* holder_ = nullptr;
   bool initialized_ = false;
   bool advertised_ = false;
   std::unique_ptr<Watcher> watcher_;
@@ -177,14 +186,18 @@ class ControlBase : public Mem::WriterSentry::Notifiee {
 /// over nothing ends that may be calling, and the table looks for no writer.
 class ControlBase::Telling {
  public:
-  explicit Telling(ControlBase& front) noexcept : front_(front) { ++front.tellings_; }
+  explicit Telling(ControlBase& front) noexcept : front_(front), holder_(front.holder_) {
+    ++front.tellings_;
+  }
   Telling(const Telling&) = delete;
   ~Telling() {
     if (--front_.tellings_ == 0 && front_.isAwaited_) front_.goOn();
+    if (holder_ && holder_->references() == 1) front_.drop(std::move(holder_));
   }
 
  private:
   ControlBase& front_;
+  Kiv::Ptr<const Kiv::PtrInterface> holder_;
 };
 
 }  // namespace Klast

@@ -3,9 +3,11 @@
 #include "Kiv/Builtin.h"
 #include "Kiv/Trace.h"
 #include "Ombra/Writer.h"
+#include "Pelto/EventLoop.h"
 #include "Pelto/Exception.h"
 #include "Test/Meter.h"
 #include "Test/Rack.h"
+#include "tests/Mem/tables.h"
 
 // An entity with a table in process memory: what all such entities have in common.
 namespace {
@@ -257,6 +259,33 @@ TEST_F(MeterTest, HandsOutTheControlOfItsTable) {
   EXPECT_EQ(control->call("maxSize")->strRep(), "7");
   EXPECT_EQ(control->call("mode")->strRep(), "'writer'");
   EXPECT_EQ(control->strRep(), "'heat/sample'");
+}
+
+// When its table tells it of a record: of one that was there, or of a new one.
+TEST(MeterShadow, MayLetItselfEnd) {
+  struct Listener : Meter {
+    Listener(const Kiv::Name& name, bool& itsEnd) : Meter(name), hasEnded(itsEnd) {
+      sample().entity("sample", this, &Listener::changed, &Listener::complete);
+    }
+    ~Listener() override { hasEnded = true; }
+    void changed(const Code&) { kept = nullptr; }
+    void complete() {}
+
+    bool& hasEnded;
+    Kiv::Ptr<Listener> kept;
+  };
+  const ::Test::TablesFolder folder;
+  Pelto::EventLoop loop;
+  const Kiv::Ptr<Meter> writer = ::Test::meterFactory("power");
+  writer->sample().init(KlastType::writer, false, 16);
+  for (const bool isNew : {true, false}) {
+    bool hasEnded = false;
+    Listener* const listener = Kiv::allocate<Listener>(Kiv::Name("power"), hasEnded).detach();
+    listener->kept = Kiv::Ptr<Listener>::adopt(listener);
+    listener->sample().init(KlastType::shadow, false, 0);
+    if (isNew) writer->sampleIs(sample(1, 10));
+    while (!hasEnded) loop.dispatch(1);
+  }
 }
 
 }  // namespace
