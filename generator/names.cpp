@@ -24,9 +24,10 @@ constexpr std::string_view keywords =
 /// attributes of Kiv::Entity and what starts with "kiv". Its observers have handlers for the last
 /// two.
 constexpr std::string_view entityMembers =
-    " fwkType handleParent handleZeroRef hasNotificationActive hasNotificationActiveIs isReadOnly "
-    "mapKey mapNext maybeDelete nameIsFromBackup notifieeList parentAttrId parentAttrIdIs "
-    "references referencesDec referencesInc zeroReferencesIs notificationException zeroReferences ";
+    " fwkType handleParent handleZeroRef hasNotificationActive hasNotificationActiveIs isEnding "
+    "isReadOnly mapKey mapNext maybeDelete nameIsFromBackup notifieeList parentAttrId "
+    "parentAttrIdIs references referencesDec referencesInc zeroReferencesIs notificationException "
+    "zeroReferences ";
 
 /// How the names of what each class declares in itself start.
 constexpr std::string_view classMembers[] = {"Attribute", "EntriesOf", "GenericNotifiee", "Kiv",

@@ -68,7 +68,9 @@ class Rack : public Kiv::Tracked<Rack, Kiv::NamedEntity> {
   Kiv::Ptr<Host> hostDel(const EntriesOfHost::Iterator& entry) {
     return Attribute::host::remove(*this, entry);
   }
-  void hostDelAll() { for (EntriesOfHost::Iterator entry(&host_); entry; ++entry) hostDel(entry); }
+  void hostDelAll() {
+    Kiv::attribute::removeAll(*this, host_, [this](const auto& entry) { hostDel(entry); });
+  }
   void hostNotify(Kiv::Name key) {
     Kiv::attribute::notify<Kiv::attribute::keyed(&NotifieeConst::onHost)>(*this, key);
   }
