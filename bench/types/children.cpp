@@ -50,6 +50,11 @@ struct Shared {
   }
 }
 
+/// Gives both processes the time for all that is left to do.
+void finish(Pelto::EventLoop& loop) {
+  for (const double end = now() + 300; now() < end;) loop.dispatch(1);
+}
+
 void print(const char* what, const std::vector<double>& times) {
   const double time = median(times);
   std::printf("%-34s %8.1f ms %8.0f thousand/s\n", what, time, children / time);
@@ -70,6 +75,7 @@ int main() {
   offered.rootIs("status", status, Access::writable);
   std::vector<double> created, deleted;
   for (int round = 0; round < rounds; ++round) {
+    finish(loop);
     shared.areWanted = true;
     for (auto name = names.begin(); name != names.end();) {
       const auto child = status->vxlanHwStatus(*name);
@@ -79,6 +85,7 @@ int main() {
         loop.dispatch(1);
     }
     created.push_back(now() - shared.begin);
+    finish(loop);
     shared.areWanted = false;
     while (status->vxlanHwStatus().count() > 0) loop.dispatch(1);
     deleted.push_back(now() - shared.begin);
