@@ -21,6 +21,9 @@ namespace Kiv::NboAttrLog {
 // The socket of a busy peer holds more than this, and a quiet one's never fills most of it.
 constexpr std::uint32_t inputSize = 1 << 17;
 
+// To some records the user answers at once. Who reads so little of what it asks for never will.
+constexpr std::size_t mostUnread = 1 << 27;
+
 // A buffer that a long record has made larger than usual stays so for a second: others may follow,
 // and to take the memory anew would cost each several times what it takes else.
 constexpr std::chrono::seconds shrinkPause(1);
@@ -164,6 +167,7 @@ bool Connection::receive() {
   if (arrived < 0 && (errno == EAGAIN || errno == EINTR)) return true;
   if (arrived == 0 || (arrived < 0 && errno == ECONNRESET)) return end("");
   if (arrived < 0) return end(std::strerror(errno));
+  if (unsentBytes() > bufferSize_ + mostUnread) return end("it asks and doesn't read the answers");
   ++reads_;
   in_->arrivedIs(static_cast<std::uint32_t>(arrived));
   if (isResting_) restEnd_.start(std::chrono::milliseconds(0));

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <malloc.h>
 
+#include "Test/Rack.h"
 #include "byHand.h"
 
 // What a peer may send, right or wrong: the test writes the records of an owner itself.
@@ -449,9 +450,8 @@ struct WritingPeer {
   const Ptr<Out> out = Ptr<Out>::adopt(new Out);
 };
 
-// It makes a child and hangs before it lists that. What changes there meanwhile is remembered, but
-// not without end.
-TEST(ReceivedByOwner, aChildThatIsntListedCostsLittle) {
+// It makes a child and hangs. Not every key that changes there meanwhile is remembered.
+TEST(ReceivedByOwner, aChildOfAStoppedPeerCostsLittle) {
   WritingPeer peer;
   peer.record(top, itsLog, [](auto& to) { to << "x" << EntityId{3}; });
   const std::size_t before = ::mallinfo2().uordblks;  // always 0 with a sanitizer
@@ -459,8 +459,28 @@ TEST(ReceivedByOwner, aChildThatIsntListedCostsLittle) {
     peer.host->log()->lineIs(line, "x");
     peer.host->log()->lineDel(line);
   }
-  settle(peer.loop);
   EXPECT_LT(::mallinfo2().uordblks, before + 1'000'000);
+}
+
+// It says again and again that a child has gone, which has a long name, and reads none of the
+// answers.
+TEST(ReceivedByOwner, aPeerThatReadsNothingIsLeft) {
+  const Reports reports;
+  Pelto::EventLoop loop;
+  OfferedRoots offered(loop);
+  offered.rootIs("rack", rackFactory("rack"), writable);
+  SocketPair sockets;
+  offered.connectionIs(sockets.ends[1]);
+  const Ptr<Out> out = Ptr<Out>::adopt(new Out);
+  write(out, 0, 1, [](auto& to) { to << 3u; });
+  write(out, 0, 2, [](auto& to) { to << 0u << "rack" << true; });
+  const Kiv::String name(std::string(100'000, 'x'));
+  for (int times = 0; times < 2'000 && reports.text.empty(); ++times) {
+    write(out, top, -259, [&](auto& to) { to << name << EntityId{0}; });
+    sockets.send(unsent(out));
+    settle(loop);
+  }
+  EXPECT_THAT(reports.text, HasSubstr("it asks and doesn't read the answers"));
 }
 
 TEST(ReceivedByOwner, aQuestionIsRefused) {
