@@ -59,7 +59,7 @@ class MountedRoots::Owner final : public NboAttrLog::Demuxer {
   // What both ends have made comes a little later: the owner tells of that, too.
   void hasArrived(std::uint32_t number, Mounted& root) {
     if (root.state != State::arriving) return;
-    if (!hasMet() || std::exchange(root.isToldAgain, true)) return stateIs(root, State::inStep);
+    if (!hasCrossed() || std::exchange(root.isToldAgain, true)) return stateIs(root, State::inStep);
     OutRecord record(*out(), noEntity, inStep);
     out() << number;
     record.end();

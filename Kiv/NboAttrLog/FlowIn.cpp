@@ -268,12 +268,11 @@ void FlowIn::waitNoMore(std::size_t firstPlace, std::size_t endPlace) {
   unresolved_.erase(first, end);
 }
 
-// A child that was created with other arguments is in the way. `bytesFromId` is how much there is
-// from the new child's identifier on, or 0 if that comes next and last.
+// `bytesFromId` is how much there is from the new child's identifier on, or 0 if that comes next
+// and last.
 void FlowIn::applyChild(std::size_t place, In& in, std::uint32_t bytesFromId) {
-  const AttributeAccess& access = *rowAt(place).access;
-  AnyValue key(access.key, in);
-  AnyValue further(access.further, in);
+  AnyValue key(rowAt(place).access->key, in);
+  AnyValue further(rowAt(place).access->further, in);
   if (bytesFromId > 0) {
     if (in.readableBytes() < bytesFromId)
       throwRangeException("the envelope's offset of the identifier lies before the end of the key");
@@ -281,34 +280,43 @@ void FlowIn::applyChild(std::size_t place, In& in, std::uint32_t bytesFromId) {
   }
   const EntityId id = in.nextU64();
   if (bytesFromId == 0) requireEnd(in);
+  takeChild(place, key.address(), further.address(), id);
+}
+
+/// The peer has a child under this identifier. What it is called is its key or, of a single child,
+/// its name.
+void FlowIn::takeChild(std::size_t place, const void* called, const void* further, EntityId id) {
   Demuxer& demuxer = adapter_.demuxer();
-  Entity* const owner = adapter_.entity();
-  const void* const at = rowAt(place).isCollection ? key.address() : nullptr;
-  const Ptr<Entity> known = children_.at(place, at);
-  const StreamAdapter* const its = children_.adapterAt(place, at);
-  unmark(place, at);
+  const void* const key = rowAt(place).isCollection ? called : nullptr;
+  const Ptr<Entity> known = children_.at(place, key);
+  const StreamAdapter* const its = children_.adapterAt(place, key);
+  unmark(place, key);
   if (its && its->id() == id) return;
-  if (children_.isNewer(place, at)) {
-    demuxer.hasMetIs(true);
-    if (known && !its) adapter_.write(place, at);
+  if (children_.isNewer(place, key)) {
+    demuxer.hasCrossedIs(true);
+    if (known && !its) adapter_.write(place, key);
     return demuxer.passOverRecord();
   }
   demuxer.requireFree(id);
-  children_.forget(place, at);
-  const auto create = [&] {
-    const Applied applied(*this, place, key.address(), id);
-    make(applied, [&] { access.set(owner, key.address(), further.address()); });
-    if (!applied.isHeard) bindChild(children_.at(place, at));
-  };
+  children_.forget(place, key);
   try {
     const Expect inTheWay(Exception::Id::nameInUse);
-    create();
-  } catch (const NameInUseException&) {
-    delOrReport(place, key.address());
-    create();
+    createChild(place, called, further, id);
+  } catch (const NameInUseException&) {  // one that was created with other arguments
+    delOrReport(place, called);
+    createChild(place, called, further, id);
   }
   StreamAdapter* const made = demuxer.isOwner() && known ? demuxer.adapterOf(id) : nullptr;
   if (made && made->entity() == known.get()) made->streamAfterAsking();
+}
+
+void FlowIn::createChild(std::size_t place, const void* called, const void* further, EntityId id) {
+  Entity* const owner = adapter_.entity();
+  if (!owner) return;  // an observer has let it go
+  const Applied applied(*this, place, called, id);
+  make(applied, [&] { rowAt(place).access->set(owner, called, further); });
+  if (!applied.isHeard)
+    bindChild(children_.at(place, rowAt(place).isCollection ? called : nullptr));
 }
 
 void FlowIn::bindChild(Entity* child) {
