@@ -94,7 +94,7 @@ void EventLoop::callWatches(Registry& registry, int longestWait) {
   for (int i = 0; i < count && registry.epoll >= 0; ++i) {
     const std::uint64_t id = events[i].data.u64;  // a copy: the structure is packed
     const auto watch = registry.watches.find(id);
-    if (watch == registry.watches.end()) continue;
+    if (watch == registry.watches.end() || watch->second->wanted_ == Watch::Ready()) continue;
     const bool isBroken = events[i].events & (EPOLLHUP | EPOLLERR);
     const Function<Watch::Ready> function = watch->second->function_;
     (*function)({(events[i].events & EPOLLIN) || isBroken, (events[i].events & EPOLLOUT) != 0});
@@ -139,22 +139,22 @@ Watch::Watch(EventLoop& loop, int descriptor, std::function<void(Ready)> functio
 }
 
 Watch::~Watch() {
-  if (!isInherited()) wantedIs({});  // the parent has the same epoll instance
+  if (isPlaced_ && hasLoop() && !isInherited())  // the parent has the same epoll instance
+    ::epoll_ctl(registry_->epoll, EPOLL_CTL_DEL, descriptor_, nullptr);
   registry_->watches.erase(id_);
 }
 
-// A descriptor from which nothing is wanted isn't watched at all: epoll tells of a broken
-// connection in any case, without end.
+// A place in the epoll instance is kept until the end: the system may have none left later. It
+// tells of a broken connection in any case, but only once while nothing is wanted.
 void Watch::wantedIs(Ready wanted) {
   if (wanted == wanted_ || !hasLoop()) return;
-  const bool wasWatched = wanted_ != Ready();
-  const bool isWatched = wanted != Ready();
   epoll_event event{};
   event.events = (wanted.toRead ? EPOLLIN : 0u) | (wanted.toWrite ? EPOLLOUT : 0u);
+  if (!event.events) event.events = EPOLLET;
   event.data.u64 = id_;
-  const int operation = !isWatched ? EPOLL_CTL_DEL : wasWatched ? EPOLL_CTL_MOD : EPOLL_CTL_ADD;
-  const int result = ::epoll_ctl(registry_->epoll, operation, descriptor_, &event);
-  if (isWatched) require(result == 0, "Watch: epoll_ctl");
+  const int operation = isPlaced_ ? EPOLL_CTL_MOD : EPOLL_CTL_ADD;
+  require(::epoll_ctl(registry_->epoll, operation, descriptor_, &event) == 0, "Watch: epoll_ctl");
+  isPlaced_ = true;
   wanted_ = wanted;
 }
 

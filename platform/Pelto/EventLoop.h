@@ -154,6 +154,7 @@ class Watch : public Registered {
   const std::uint64_t id_;
   const Function<Ready> function_;
   Ready wanted_;
+  bool isPlaced_ = false;  // in the loop's epoll instance
 };
 
 /// The event loop's time in seconds.

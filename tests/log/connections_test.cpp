@@ -111,6 +111,27 @@ TEST_F(Connections, areMadeOnceTheSystemHasRoom) {
   EXPECT_THAT(reports.text, HasSubstr(std::string("can't serve who connects: ") + reason));
 }
 
+// One rests while an observer runs the loop, and needs no new watch behind that.
+TEST_F(Connections, goOnWhileTheSystemHasNoRoom) {
+  struct Observer : Host::Notifiee {
+    void onTitle() override { answer(); }
+    std::function<void()> answer;
+  };
+  MountedRoots mounted(loop, path);
+  const auto& root = mounted.mount("host", readOnly);
+  offered.rootIs("host", host);
+  settle(loop);
+  const auto observer = observe<Observer>(root.entity);
+  observer->answer = [&] {
+    host->changesInc(1);
+    settle(loop);
+  };
+  isWithoutWatches = true;
+  host->titleIs("x");
+  settle(loop);
+  EXPECT_EQ(dump(*root.entity), dump(*host));
+}
+
 // Of what a long record has taken, nothing is left a second later.
 TEST_F(Connections, giveMemoryBack) {
   static Pelto::EventLoop::Clock::time_point time;
