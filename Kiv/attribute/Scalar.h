@@ -7,8 +7,8 @@
 namespace Kiv::attribute {
 
 /// An attribute with one value: a number, a text, a value type, an enumeration, or a reference to
-/// an entity that is owned elsewhere. `replaced` are members of the owner that take over from what
-/// was stored before, ahead of the observers.
+/// an entity that is owned elsewhere. `replaced` is the member of the owner that hears of the
+/// former value, ahead of the observers, if there is one.
 template <auto field, auto is, auto handler, auto... replaced>
 struct Scalar {
   using Owner = OwnerOf<field>;
@@ -16,8 +16,8 @@ struct Scalar {
 
   static void set(Owner& owner, const Value& value) {
     if (owner.*field == value) return;
-    // An entity that is replaced may end, and its observers may drop the owner.
-    const Ptr<Owner> held = isHandle<Value> ? &owner : nullptr;
+    // `replaced` may drop the owner, and so may the observers of an entity that ends.
+    const Ptr<Owner> held = isHandle<Value> || sizeof...(replaced) > 0 ? &owner : nullptr;
     if constexpr (sizeof...(replaced) > 0) {
       const Value previous = std::exchange(owner.*field, value);
       ((owner.*replaced)(previous), ...);

@@ -175,6 +175,33 @@ TEST(Entity, MayEndWithWhatAChangeReplaces) {
   EXPECT_EQ(ofCard.changes, 1);
 }
 
+// The function of its own that hears of the former value drops it.
+TEST(Entity, MayEndWithWhoHearsOfTheFormerValue) {
+  struct Gauge : Kiv::Entity {
+    struct NotifieeConst : Kiv::NotifieeOf<Gauge, Kiv::Entity::NotifieeConst> {
+      virtual void onLevel() {}
+    };
+    Gauge(Ptr<Gauge>& itsHandle, bool& itsEnd) : handle(itsHandle), hasEnded(itsEnd) {}
+    ~Gauge() override { hasEnded = true; }
+    void levelIs(int value) {
+      Kiv::attribute::Scalar<&Gauge::level, &Gauge::levelIs, &NotifieeConst::onLevel,
+                             &Gauge::handleLevel>::set(*this, value);
+    }
+    void handleLevel(int) {
+      handle = nullptr;
+      EXPECT_FALSE(hasEnded);
+    }
+    Ptr<Gauge>& handle;
+    bool& hasEnded;
+    int level = 0;
+  };
+  bool hasEnded = false;
+  Ptr<Gauge> gauge;
+  gauge = allocate<Gauge>(gauge, hasEnded);
+  gauge->levelIs(1);
+  EXPECT_TRUE(hasEnded);
+}
+
 TEST(Entity, KeepsAChangeWhoseObserverFails) {
   struct Failing : Host::Notifiee {
     void onChanges() override { throw std::runtime_error("no"); }
