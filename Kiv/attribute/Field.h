@@ -4,9 +4,9 @@
 
 namespace Kiv::attribute {
 
-/// What is given to the constructor and only read afterwards.
+/// What the attribute log and reflection only read: what the constructor sets, or a plain pointer.
 template <auto field>
-struct Key {
+struct ReadOnly {
   static constexpr AttributeAccess access = {
       .value = opsOf<TypeOf<field>>,
       .get = [](const void* owner, const void*) -> const void* {
@@ -19,7 +19,7 @@ struct Key {
 template <auto field>
 struct Field {
   static constexpr AttributeAccess access = {
-      .get = Key<field>::access.get,
+      .get = ReadOnly<field>::access.get,
       .set = [](void* owner, const void*, const void* value) -> Ptr<Entity> {
         ownerAt<OwnerOf<field>>(owner).*field = valueAt<TypeOf<field>>(value);
         return nullptr;

@@ -13,7 +13,7 @@ AttributeCode fixed(const Attribute& attribute, Holes holes) {
   if (attribute.isKey)
     code.members += filled("const {Type}& mapKey() const noexcept { return {x}_; }", holes);
   code.field = filled("const {Type} {x}_;", holes);
-  code.access = phrase("Kiv::attribute::Key<&{T}::{x}_>::access", holes);
+  code.access = phrase("Kiv::attribute::ReadOnly<&{T}::{x}_>::access", holes);
   return code;
 }
 
@@ -83,7 +83,7 @@ AttributeCode pointer(const Attribute& attribute, Holes holes) {
   code.setters =
       filled("{virtual}void {x}Is(const Kiv::Ptr<{Type}>& entity) { {x}_ = entity; }", holes);
   code.field = filled("Kiv::Ptr<{Type}> {x}_;", holes);
-  code.access = phrase("Kiv::attribute::Key<&{T}::{x}_>::access", holes);
+  code.access = phrase("Kiv::attribute::ReadOnly<&{T}::{x}_>::access", holes);
   if (attribute.isVirtual)
     code.access =
         phrase("Kiv::attribute::Computed<Kiv::attribute::reader(&{T}::{x})>::access", holes);
@@ -124,7 +124,7 @@ AttributeCode field(const Attribute& attribute, Holes holes) {
   AttributeCode code;
   code.members = filled("const {Type}& {x}() const noexcept { return {x}_; }", holes);
   code.field = filled("{Type} {x}_{initial};", holes);
-  code.access = phrase("Kiv::attribute::Key<&{T}::{x}_>::access", holes);
+  code.access = phrase("Kiv::attribute::ReadOnly<&{T}::{x}_>::access", holes);
   if (!attribute.isSettable) return code;
   code.members += filled("void {x}Is({Value} value) { {x}_ = value; }", holes);
   code.access = phrase("Kiv::attribute::Field<&{T}::{x}_>::access", holes);

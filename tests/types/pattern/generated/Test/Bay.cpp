@@ -53,7 +53,7 @@ constinit const Kiv::KivClass Bay::_kivType = {
 };
 
 constinit const Kiv::AttributeAccess Bay::kivAccess[] = {
-    Kiv::attribute::Key<&Bay::number_>::access,
+    Kiv::attribute::ReadOnly<&Bay::number_>::access,
     Attribute::label::access,
 };
 

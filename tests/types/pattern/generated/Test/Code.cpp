@@ -46,7 +46,7 @@ constinit const Kiv::KivClass Code::_kivType = {
 };
 
 constinit const Kiv::AttributeAccess Code::kivAccess[] = {
-    Kiv::attribute::Key<&Code::value_>::access,
+    Kiv::attribute::ReadOnly<&Code::value_>::access,
     Kiv::attribute::Computed<&Code::twice>::access,
     Kiv::attribute::Computed<&Code::hash>::access,
 };

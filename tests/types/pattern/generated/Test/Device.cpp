@@ -63,8 +63,8 @@ constinit const Kiv::KivClass Device::_kivType = {
 };
 
 constinit const Kiv::AttributeAccess Device::kivAccess[] = {
-    Kiv::attribute::Key<&Device::slot_>::access,
-    Kiv::attribute::Key<&Device::model_>::access,
+    Kiv::attribute::ReadOnly<&Device::slot_>::access,
+    Kiv::attribute::ReadOnly<&Device::model_>::access,
     Attribute::neighbour::access,
     Attribute::speed::access,
     Kiv::attribute::Computed<&Device::isFast, &Device::isFastIs>::access,

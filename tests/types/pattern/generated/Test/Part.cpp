@@ -67,7 +67,7 @@ constinit const Kiv::KivClass Part::_kivType = {
 };
 
 constinit const Kiv::AttributeAccess Part::kivAccess[] = {
-    Kiv::attribute::Key<&Part::place_>::access,
+    Kiv::attribute::ReadOnly<&Part::place_>::access,
     Kiv::attribute::Field<&Part::colour_>::access,
     Kiv::attribute::Field<&Part::shape_>::access,
     Kiv::attribute::Field<&Part::label_>::access,

@@ -46,8 +46,8 @@ constinit const Kiv::KivClass Place::_kivType = {
 };
 
 constinit const Kiv::AttributeAccess Place::kivAccess[] = {
-    Kiv::attribute::Key<&Place::row_>::access,
-    Kiv::attribute::Key<&Place::column_>::access,
+    Kiv::attribute::ReadOnly<&Place::row_>::access,
+    Kiv::attribute::ReadOnly<&Place::column_>::access,
     Kiv::attribute::Computed<&Place::hash>::access,
 };
 

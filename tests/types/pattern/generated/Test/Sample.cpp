@@ -45,7 +45,7 @@ constinit const Kiv::KivClass Sample::_kivType = {
 };
 
 constinit const Kiv::AttributeAccess Sample::kivAccess[] = {
-    Kiv::attribute::Key<&Sample::code_>::access,
+    Kiv::attribute::ReadOnly<&Sample::code_>::access,
     Kiv::attribute::Computed<&Sample::count, &Sample::countIs>::access,
 };
 
