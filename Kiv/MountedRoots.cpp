@@ -43,7 +43,7 @@ class MountedRoots::Owner final : public NboAttrLog::Demuxer {
     if (header.entity == createdEntity && header.attribute == NboAttrLog::creation)
       createOrRefuse(number, root, in);
     else if (header.attribute == inStep)
-      hasArrived(number, root);
+      finishOrAskAgain(number, root);
     else if (header.attribute == absent)
       leave(root, in.nextString());
     else
@@ -56,10 +56,12 @@ class MountedRoots::Owner final : public NboAttrLog::Demuxer {
     return *std::next(mounted_.roots_.begin(), number);
   }
 
-  // What both ends have made comes a little later: the owner tells of that, too.
-  void hasArrived(std::uint32_t number, Mounted& root) {
+  // The owner has sent all of the tree. Children that both ends have made come a little later, and
+  // it tells of that if it is asked again.
+  void finishOrAskAgain(std::uint32_t number, Mounted& root) {
     if (root.state != State::arriving) return;
-    if (!hasCrossed() || std::exchange(root.isToldAgain, true)) return stateIs(root, State::inStep);
+    if (!hasCrossed() || std::exchange(root.hasAskedAgain, true))
+      return stateIs(root, State::inStep);
     OutRecord record(*out(), noEntity, inStep);
     out() << number;
     record.end();
@@ -101,7 +103,7 @@ void MountedRoots::Owner::leave(Mounted& root, const String& reason) {
     report(("can't mount the tree " + valueToStrep(root.name)).characters(), reason.characters());
   if (root.state == State::absent) return;
   if (StreamAdapter* adapter = adapterOf(root.entity.get())) adapter->end(true);
-  isAbsent(root);
+  makeAbsent(root);
   tell(root);
 }
 
@@ -126,7 +128,7 @@ void MountedRoots::Owner::create(Mounted& root, NboAttrLog::In& in) {
   }
   entityIdIs(*root.entity, id, {root.access == Access::writable, true});
   root.readOnlyMark = nullptr;
-  root.isToldAgain = false;
+  root.hasAskedAgain = false;
   mounted_.pause_ = shortestPause;
   stateIs(root, State::arriving);
 }
@@ -173,13 +175,13 @@ void MountedRoots::connectLater() {
 void MountedRoots::onLost() {
   owner_.reset();
   if (!path_.empty()) connectLater();
-  for (Mounted& root : roots_) isAbsent(root);
+  for (Mounted& root : roots_) makeAbsent(root);
   for (Mounted& root : roots_) tell(root);
 }
 
 // A tree has no adapters then. One that is mounted read-only stays so for those to whom this
 // process offers it: a notifiee that is never called says it.
-void MountedRoots::isAbsent(Mounted& root) {
+void MountedRoots::makeAbsent(Mounted& root) {
   root.state = State::absent;
   if (!root.entity || root.access == Access::writable) return;
   root.readOnlyMark = root.entity->fwkType()->genericIfNotifiee(nullptr);

@@ -53,6 +53,7 @@ class MountedRoots {
     Ptr<Entity> entity;  // null until it arrives for the first time
   };
 
+  /// `bufferSize` is how many bytes may wait for the owner.
   MountedRoots(Pelto::EventLoop& loop, const String& path, std::size_t bufferSize = 1 << 16);
   /// Over a connected socket, which is closed in the end, also if this raises an error. Once that
   /// is lost, it stays so.
@@ -80,8 +81,8 @@ class MountedRoots {
   struct Mounted : Root {
     const KivType* type;
     std::function<void(const Root&)> onState;
-    State told = State::absent;
-    bool isToldAgain = false;        // when it is in step
+    State told = State::absent;      // the latest one that onState has heard
+    bool hasAskedAgain = false;      // see finishOrAskAgain()
     std::string arguments;           // from which the owner's entity was created
     Ptr<PtrInterface> readOnlyMark;  // while the tree is absent
   };
@@ -91,7 +92,7 @@ class MountedRoots {
   void connect();
   void connectLater();
   void onLost();
-  static void isAbsent(Mounted& root);
+  static void makeAbsent(Mounted& root);
   static void stateIs(Mounted& root, State state);
   static void tell(Mounted& root);
 

@@ -76,8 +76,8 @@ class OfferedRoots::Peer final : public NboAttrLog::Demuxer {
 
   OfferedRoots& offered_;
   std::vector<Request> requests_;
-  unsigned latestLook_ = 0;  // the read that has led to it: see request()
-  bool isHeld_ = false;      // what that read has asked for
+  unsigned latestLook_ = 0;  // the read in which this last looked for processes that have ended
+  bool isHeld_ = false;      // whether what that read asks for has to wait
 };
 
 // One look for processes that have ended is enough for all requests of a read: whoever's successor
