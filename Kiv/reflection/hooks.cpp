@@ -94,10 +94,10 @@ Ptr<GenericIf> constructWith(Make make, const KivType& type, const GenericArgume
   return make(type, addresses.data(), isConst);
 }
 
-// It holds its entry, and finds the next one by that entry's key: so it survives every change. At
-// the end it has none, and answers what its types begin with.
 namespace {
 
+/// Where an iterator stands. It holds its entry, and finds the next one by that entry's key: so it
+/// survives every change. At the end it has none, and answers the defaults of its types.
 struct Position {
   const CollectionAccess& collection;
   const void* object;
@@ -107,7 +107,7 @@ struct Position {
   const void* value() const { return entry ? collection.valueOf(entry.get()) : nullptr; }
 };
 
-Ptr<PtrInterface> held(const CollectionAccess& collection, PtrInterface* entry) {
+Ptr<PtrInterface> entryOf(const CollectionAccess& collection, PtrInterface* entry) {
   return collection.givesCopies ? Ptr<PtrInterface>::adopt(entry) : Ptr<PtrInterface>(entry);
 }
 
@@ -131,7 +131,8 @@ constexpr GenericIteratorVTable walk = {
     .iterInc =
         [](GenericIf::Iterator& iterator) {
           Position& at = *positionOf(iterator);
-          if (at.entry) at.entry = held(at.collection, at.collection.behind(at.object, at.key()));
+          if (at.entry)
+            at.entry = entryOf(at.collection, at.collection.behind(at.object, at.key()));
         },
     .iterDel = [](GenericIf::Iterator& iterator) noexcept { delete positionOf(iterator); },
 };
@@ -146,7 +147,7 @@ void* iteratorOf(const KivClass& type, void* object, const KivAttr& attribute, c
   const bool isAbsent = key && !access->get(object, key);
   const CollectionAccess& collection = *access->collection;
   PtrInterface* entry = isAbsent ? nullptr : collection.from(object, key);
-  return new Position{collection, object, held(collection, entry)};
+  return new Position{collection, object, entryOf(collection, entry)};
 }
 
 }  // namespace Kiv::reflection

@@ -8,29 +8,8 @@
 #include "Kiv/allocate.h"
 #include "Kiv/attribute/notify.h"
 
-// What a type's record points to, so that reflection reaches the type's objects.
-//
-// For an entity. `construct` also gets the types that the constructor takes:
-//     .newEntityForDir       = Kiv::reflection::newEntityForDir<VtiConfigDir>,  // if placeable
-//     .FromPtrInterface      = Kiv::GenericIfImpl::GenericIfPtrInterface::FromPtrInterface,
-//     .genericIfFromCtorArgs = Kiv::reflection::construct<VtiConfig, Corvel::IntfId>,
-//     .FromStrRep            = Kiv::GenericIfImpl::GenericIfPtrInterface::FromStrRep,
-//     .genericIfAttributeOp  = Kiv::reflection::attributeOp<VtiConfig>,
-//     .genericIfIterator     = Kiv::reflection::iterator<VtiConfig>,    // if it has collections
-//     .genericIfIteratorKey  = Kiv::reflection::iteratorKey<VtiConfig>,
-//     .genericIfNotifiee     = Kiv::reflection::notifiee<VtiConfig>,
-// For a value type the same, except for these, and without newEntityForDir and genericIfNotifiee:
-//     .FromPtrInterface      = Kiv::GenericIfImpl::GenericIfValue<MacVlanPair>::FromVoidPointer,
-//     .FromStrRep            = Kiv::GenericIfImpl::GenericIfValue<MacVlanPair>::FromStrRep,
-// For an enumeration:
-//     .FromPtrInterface      = Kiv::GenericIfImpl::GenericIfEnum<unsigned int>::FromVoidPointer,
-//     .FromStrRep            = Kiv::GenericIfImpl::GenericIfEnum<unsigned int>::FromStrRep,
-//
-// Attributes that have no observers get their `access` from Kiv/attribute/:
-//     Key<&MacVlanPair::macAddr_>            what only the constructor sets
-//     Field<&LearnedHost::entryType_>        a settable field of a value
-//     Computed<&VtiConfig::vniInVlanCheck>   a function, a constant, or what is derived
-//     Computed<&IntfConfig::enabled, &IntfConfig::enabledIs>  with a setter, or a settable pointer
+// What a type's record points to, so that reflection reaches the type's objects. The generator's
+// emit/record.cpp says which types have which of these.
 namespace Kiv::reflection {
 
 template <class T>
