@@ -29,8 +29,8 @@ struct CollectionAccess {
 struct AttributeAccess {
   const ValueOps* key = nullptr;    // of a collection; of a single child its name
   const ValueOps* value = nullptr;  // null for an entity
-  const ValueOps* further =
-      nullptr;  // what a child's constructor takes besides the key, if anything
+  /// What a child's constructor takes besides the key.
+  const ValueOps* further = nullptr;
   const CollectionAccess* collection = nullptr;
   /// The key that a value holds itself. Null for other values.
   const void* (*keyIn)(const void* value) = nullptr;

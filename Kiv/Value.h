@@ -32,7 +32,6 @@ class alignas(4) Packed {
 
 template <class Field>
 struct FieldOf {
-  using Value = Field;
   static bool equal(const Field& a, const Field& b) { return a == b; }
   static void write(NboAttrLog::OutHandle out, const Field& field) { out << field; }
   static void read(NboAttrLog::In& in, Field& field) { field = nextValue<Field>(in); }

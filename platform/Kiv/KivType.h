@@ -55,7 +55,9 @@ struct KivAttr {
 /// What the process knows of a type: a constant table, with the functions that reach the type's
 /// objects for those who don't know it at compile time. What a type doesn't have is null.
 struct KivType {
+  // The upper half of `kind` says what the type is.
   static constexpr std::uintptr_t valueKind = 0x0081ffff;
+  static constexpr std::uintptr_t entityKind = 0x0082ffff;
 
   const char* name = nullptr;
   std::size_t size = 0;
@@ -83,7 +85,7 @@ struct KivType {
                                 const GenericIteratorVTable** table) = nullptr;
   Ptr<PtrInterface> (*genericIfNotifiee)(GenericNotifieeConst* target) = nullptr;
 
-  bool isEntity() const noexcept { return kind >> 16 == 0x82; }
+  bool isEntity() const noexcept { return kind >> 16 == entityKind >> 16; }
   /// Those of its bases too, which come first. An enumeration's are its enumerators.
   std::span<const KivAttr> allAttributes() const noexcept { return {attributes, attributeCount}; }
   /// Without those of its bases.

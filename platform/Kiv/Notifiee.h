@@ -16,7 +16,7 @@ class PtrInterface::NotifieeConst : public PtrInterface {
   NotifieeConst(const NotifieeConst&) = delete;
 
   using Kiv_BitSet = std::uint32_t;
-  // Bits of the flag word. An attribute-log adapter, a notifiee too, has more of them.
+  // Bits of the flag word. The library itself reads only readOnlyBit and wasRegisteredBit.
   static constexpr Kiv_BitSet readOnlyBit = 0x4;
   static constexpr Kiv_BitSet activeBit = 0x10;
   static constexpr Kiv_BitSet markedForDeletionBit = 0x20;
@@ -29,7 +29,7 @@ class PtrInterface::NotifieeConst : public PtrInterface {
   /// Off: leaves the notifier's list. On again: rejoins it if it was on the list before.
   void hasNotificationActiveIs(bool active) override;
 
-  /// The object that does this notifiee's work: itself, unless it only passes the calls on.
+  /// The object that does this notifiee's work: itself, unless a class says otherwise.
   virtual PtrInterface* kivReactor() const { return const_cast<NotifieeConst*>(this); }
   virtual void isRegisteredNotifieeIs(bool registered) { isRegisteredNotifiee_ = registered; }
   virtual void notifierIs(const Ptr<const PtrInterface>& notifier) = 0;
@@ -39,15 +39,14 @@ class PtrInterface::NotifieeConst : public PtrInterface {
   virtual void onZeroReferences() {}
 
   bool isRegisteredNotifiee() const noexcept { return isRegisteredNotifiee_; }
-  /// Attribute-log companions are called before all others, so that a change goes out before other
-  /// observers make further changes.
+  /// Those of the attribute log are called before all others, so that a change goes out before
+  /// other observers make further changes.
   bool isVisitedFirst() const noexcept { return isVisitedFirst_; }
 
   Kiv_BitSet notificationFlags() const noexcept { return bits_; }
   void notificationFlagsIs(Kiv_BitSet bits) noexcept {
     bits_ = (bits_ & ~notificationBitMask()) | (bits & notificationBitMask());
   }
-  bool isActive() const noexcept { return bits_ & activeBit; }
   void isActiveIs(bool on) noexcept { bitIs(activeBit, on); }
   void isMarkedForDeletionIs(bool on) noexcept { bitIs(markedForDeletionBit, on); }
   void isInInitIs(bool on) noexcept { bitIs(inInitBit, on); }

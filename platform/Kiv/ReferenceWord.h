@@ -18,7 +18,7 @@ class ReferenceWord {
  public:
   static constexpr std::uint32_t countMask = 0x5fffffff;
   static constexpr std::uint32_t notificationActive = 0x20000000;
-  static constexpr std::uint32_t ending = 0x40000000;  // more handles than there can be
+  static constexpr std::uint32_t ending = 0x40000000;  // a bit of the count, beyond its reach
   static constexpr std::uint32_t markedForDeletion = 0x80000000;
 
   std::uint32_t count() const noexcept { return word() & countMask; }

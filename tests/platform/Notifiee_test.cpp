@@ -47,12 +47,12 @@ class NotifieeListTest : public testing::Test {
 
   Ptr<Notifiee> a = allocate<Notifiee>('a'), b = allocate<Notifiee>('b'),
                 c = allocate<Notifiee>('c');
-  Ptr<Notifiee> companion = allocate<Notifiee>('1', true);
+  Ptr<Notifiee> ofLog = allocate<Notifiee>('1', true);
   std::optional<NotifieeList> list{std::in_place};
 };
 
-TEST_F(NotifieeListTest, VisitsCompanionsFirst) {
-  list->newMember(companion.get());
+TEST_F(NotifieeListTest, VisitsTheAttributeLogFirst) {
+  list->newMember(ofLog.get());
   visit(*list);
   EXPECT_EQ(calls, "1abc");
 }
@@ -74,7 +74,7 @@ TEST_F(NotifieeListTest, SurvivesChangesDuringAVisit) {
          list->newMember(b.get());
        },
        "abc", "acb"},
-      {"a companion joins", [&] { list->newMember(companion.get()); }, "abc", "1abc"},
+      {"one of the log joins", [&] { list->newMember(ofLog.get()); }, "abc", "1abc"},
       {"visits the list itself",
        [&] {
          b->onCall = [&] { list->deleteMember(a.get()); };
