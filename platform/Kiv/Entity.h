@@ -26,6 +26,7 @@ class Entity : public PtrInterface {
   virtual void nameIsFromBackup(const Name&) {}
   /// Empty for a type with another key, or none.
   virtual Name name() const { return {}; }
+  /// Called after each change of the parent.
   virtual void handleParent(const Ptr<Entity>&) {}
 
   Ptr<Entity> parent() const noexcept { return parent_; }
@@ -57,7 +58,8 @@ class Entity : public PtrInterface {
 /// The entity's type and full name, or "null".
 std::ostream& operator<<(std::ostream& out, const Entity* entity);
 
-/// Base of the observers of entities. Registered, it stands on the notifier's list.
+/// Base of the observers of entities. It keeps its notifier alive, unless it is weak, and lives
+/// only as long as somebody holds it.
 class Entity::NotifieeConst : public Tracked<Entity::NotifieeConst, PtrInterface::NotifieeConst> {
  public:
   static constexpr int itsLevel = 1;

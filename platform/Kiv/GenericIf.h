@@ -104,7 +104,8 @@ class GenericIf : public Tracked<GenericIf, PtrInterface> {
   Ptr<GenericIf> attributeOp(AttributeOp::Code code, std::string_view attribute,
                              const Arguments& arguments) const;
 
-  /// Tells the target of each change of the entity, for as long as the result lives.
+  /// Tells the target of each change of the entity, for as long as the result lives. The result
+  /// keeps the entity alive, and must end before the target.
   Ptr<PtrInterface> notifiee(NotifieeConst* target) const;
 
   bool isDefault() const { return valueOp(AttributeOp::isDefault, nullptr); }

@@ -102,7 +102,8 @@ struct KivType {
   Ptr<GenericIf> genericIf(const void* value, bool isConst) const;
 };
 
-/// Makes a type known by its name.
+/// Makes a type known by its name, as each library does while it loads. No other thread may ask for
+/// types meanwhile.
 void typeNodeIs(const KivType* type);
 /// Null for an unknown name.
 const KivType* typeNode(std::string_view name);

@@ -34,7 +34,8 @@ class TraceHandle {
 /// Turns on the levels whose bits are set, and the others off, for the handles of this name, also
 /// for those that don't exist yet.
 void traceLevelsIs(const String& name, std::uint32_t levels);
-/// Receives the trace lines in place of the standard error stream; null restores that.
+/// Receives the trace lines in place of the standard error stream; null restores that. It is called
+/// on the thread that traces, for one line at a time.
 void traceOutputIs(std::function<void(const std::string& line)> output);
 
 /// One trace line: created only if the level is on, filled through stream(), emitted by trace().

@@ -12,11 +12,11 @@
 
 // The textual form of values. A type T has, in its own namespace:
 //     Kiv::String valueToStrep(const T&);
-//     T sequenceToValue(Kiv::String::IteratorConst& cursor, const Kiv::String::IteratorConst& end,
-//     T*);
+//     T sequenceToValue(Kiv::String::IteratorConst& cursor,
+//                       const Kiv::String::IteratorConst& end, T*);
 // The second parses what the first wrote, from `cursor` on, and leaves the cursor behind it; its
-// last argument only selects the type. Text that is no T raises a range error and moves the cursor
-// not.
+// last argument only selects the type. Text that is no T raises a range error, and the cursor stays
+// where it was.
 namespace Kiv {
 
 /// The pattern with each "%s" replaced by the next text.
