@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "Kiv/allocate.h"
 #include "Kiv/attribute/notify.h"
 #include "KivKlast/KivKlastMap.h"
@@ -18,28 +20,36 @@ struct Table {
   using Record = typename Map::RecordType;
   using Iterator = typename Map::Iterator;
 
+  /// Another thread may have a table of the same name.
+  static void count(std::uint64_t* calls) noexcept {
+    if (Kiv::VFPtrInterface::enableThreadSafePointers.load(std::memory_order_relaxed))
+      std::atomic_ref(*calls).fetch_add(1, std::memory_order_relaxed);
+    else
+      ++*calls;
+  }
+
   static void create(Owner& owner, const Record& record) { (owner.*field).safeWrite(record); }
   static void set(Owner& owner, const Record& record) {
-    ++*(owner.*field).calls().is;
+    count((owner.*field).calls().is);
     create(owner, record);
   }
   static void commit(Owner& owner) {
-    ++*(owner.*field).calls().is;
+    count((owner.*field).calls().is);
     (owner.*field).directCommit();
   }
 
   static Record remove(Owner& owner, const Key& key) {
-    ++*(owner.*field).calls().del;
+    count((owner.*field).calls().del);
     const Record* removed = (owner.*field).safeRemove(key);
     return removed ? *removed : Record();
   }
   /// Removes what the iterator stands on.
   static Record remove(Owner& owner, const Iterator& iterator) {
-    ++*(owner.*field).calls().del;
+    count((owner.*field).calls().del);
     return iterator ? (owner.*del)(iterator.mapKey()) : Record();
   }
 
-  static void changed(Owner& owner) { ++*(owner.*field).calls().notify; }
+  static void changed(Owner& owner) { count((owner.*field).calls().notify); }
 
   // For reflection, whose iterators hold an entry.
 

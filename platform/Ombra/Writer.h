@@ -8,7 +8,8 @@ namespace Ombra {
 /// Numbers that a process counts, by name.
 class Writer {
  public:
-  /// The same for everybody who asks for this name, and there until the process ends.
+  /// The same for everybody who asks for this name, in all threads, and there until the process
+  /// ends.
   std::uint64_t* counter(const std::string& name);
 };
 

@@ -1,5 +1,8 @@
 #include <gmock/gmock.h>
 
+#include <latch>
+#include <thread>
+
 #include "Kiv/Builtin.h"
 #include "Kiv/Trace.h"
 #include "Ombra/Writer.h"
@@ -91,6 +94,25 @@ TEST_F(MeterTest, CountsCallsForTheWholeProcess) {
   EXPECT_EQ(*counter("sampleIs") - was[0], 3u);
   EXPECT_EQ(*counter("sampleDel") - was[1], 7u);
   EXPECT_EQ(*counter("sampleNotify") - was[2], 1u);
+}
+
+// Each thread has a meter of its own, and all of them the same numbers.
+TEST(Meters, CountCallsInAllThreads) {
+  constexpr std::uint64_t calls = 500'000;
+  Kiv::VFPtrInterface::enableThreadSafePointers = 1;
+  const std::uint64_t* const counter = Ombra::writer().counter("sampleIs");
+  const std::uint64_t before = *counter;
+  std::latch start(2);
+  const auto call = [&] {
+    const auto meter = ::Test::meterFactory("power");
+    start.arrive_and_wait();
+    for (std::uint64_t i = 0; i != calls; ++i) meter->sampleIs(sample(1, i));
+  };
+  std::thread other(call);
+  call();
+  other.join();
+  Kiv::VFPtrInterface::enableThreadSafePointers = 0;
+  EXPECT_EQ(*counter - before, 2 * calls);
 }
 
 TEST_F(MeterTest, NamesItsTableByItsFirstParent) {
