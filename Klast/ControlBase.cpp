@@ -164,7 +164,7 @@ void ControlBase::drop(Kiv::Ptr<const Kiv::PtrInterface> holder) {
 
 void ControlBase::endReplacedSoon() {
   const auto end = [this] {
-    if (!mustWait()) std::exchange(replaced_, {});
+    if (!postpone()) std::exchange(replaced_, {});
   };
   Pelto::EventLoop* loop = Pelto::EventLoop::ofThread();
   if (!loop) return end();  // there are no events either

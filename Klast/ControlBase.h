@@ -97,8 +97,8 @@ class ControlBase : public Mem::WriterSentry::Notifiee {
   bool isAdvertised() const noexcept { return advertised_; }
   bool isNotifying() const noexcept { return notifying_; }
   bool filesAreRemoved() const { return impl_->filesAreRemoved(); }
-  /// Whether the owner is hearing something. Then the watcher is told to go on afterwards.
-  bool mustWait() noexcept { return tellings_ > 0 && (isAwaited_ = true); }
+  /// Answers whether the owner is hearing something. Then the watcher is told to go on afterwards.
+  bool postpone() noexcept { return tellings_ > 0 && (isAwaited_ = true); }
   /// Puts a reader or shadow in place of the placeholder, if there is a writer.
   void attach();
   /// Puts a placeholder in place of what is there.

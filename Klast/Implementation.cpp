@@ -9,12 +9,12 @@ void Implementation::refuse(const char* operation) {
   throw Pelto::NoPermissionException(std::string(operation) + " to read-only Klast table");
 }
 
-void Implementation::isMissing(const char* operation) {
+void Implementation::throwUnimplemented(const char* operation) {
   throw Pelto::UnimplementedException(std::string(operation) + "() not implemented");
 }
 
 Mem::CacheVersionAnchor Implementation::getCacheVersionAnchor() const {
-  isMissing("getCacheVersionAnchor");
+  throwUnimplemented("getCacheVersionAnchor");
 }
 
 }  // namespace Klast

@@ -39,8 +39,8 @@ class Implementation {
   virtual std::uint32_t capacity() const = 0;
   virtual KlastType type() const = 0;
 
-  virtual Writer::Counters writerCounters() const { isMissing("writerCounters"); }
-  virtual Reader::Counters readerCounters() const { isMissing("readerCounters"); }
+  virtual Writer::Counters writerCounters() const { throwUnimplemented("writerCounters"); }
+  virtual Reader::Counters readerCounters() const { throwUnimplemented("readerCounters"); }
 
   /// Throws Pelto::AssertionException if a change is staged that this operation would lose.
   virtual void requirePaired(const char* /*operation*/) const {}
@@ -54,7 +54,7 @@ class Implementation {
 
   virtual std::uint64_t sequence() const { return 0; }
   virtual bool clientQuiesced(const std::string& /*readerName*/) const {
-    isMissing("clientQuiesced");
+    throwUnimplemented("clientQuiesced");
   }
   virtual bool quiesced() const { return false; }
 
@@ -69,14 +69,14 @@ class Implementation {
   virtual bool filesAreRemoved() const { return false; }
 
   /// Throws Mem::VersionMismatchException if the record read last has changed since.
-  virtual void validateVersionAnchor() const { isMissing("validateVersionAnchor"); }
+  virtual void validateVersionAnchor() const { throwUnimplemented("validateVersionAnchor"); }
   virtual Mem::CacheVersionAnchor getCacheVersionAnchor() const;
 
  protected:
   /// Throws Pelto::NoPermissionException.
   [[noreturn]] static void refuse(const char* operation);
   /// Throws Pelto::UnimplementedException.
-  [[noreturn]] static void isMissing(const char* operation);
+  [[noreturn]] static void throwUnimplemented(const char* operation);
 
   bool initialized_ = false;
 };

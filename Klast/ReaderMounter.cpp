@@ -7,6 +7,7 @@
 #include "Klast/RootPath.h"
 #include "Klast/Util.h"
 #include "Mem/SharedMemWrapper.h"
+#include "Mem/loop.h"
 #include "Pelto/DebugHandler.h"
 #include "Pelto/Exception.h"
 #include "SharedMem/FenixFile.h"
@@ -39,8 +40,8 @@ ReaderMounter::ReaderMounter(ControlBase& klastMap)
       watch_(RootPath(klastMap.name()),
              guarded(*this, [this](const std::string& file,
                                    std::uint32_t events) { notify(file, events); })),
-      timer_(*Pelto::EventLoop::ofThread(), guarded(*this, [this] { timeout(); })),
-      goingOn_(*Pelto::EventLoop::ofThread(), guarded(*this, [this] { notify("goOn", 0); })) {
+      timer_(Mem::loopOfThread(), guarded(*this, [this] { timeout(); })),
+      goingOn_(Mem::loopOfThread(), guarded(*this, [this] { notify("goOn", 0); })) {
   if (!watch_.initialize())
     log(klastMap_, 1, "ReaderMounter",
         "ReaderMounter::ReaderMounter() failed to initialize watch, try to recompute path");
@@ -69,7 +70,7 @@ void ReaderMounter::handle(const std::string& eventName, std::uint32_t) {
   if (eventName != ownTimer) pause_ = {};
   log(klastMap_, 5, "notify", "ReaderMounter::notify() ", klastMap_.rootPath(),
       " eventName: ", eventName);
-  if (klastMap_.mustWait()) return;
+  if (klastMap_.postpone()) return;
   const bool isIdle = klastMap_.isAdvertised() && !klastMap_.isNotifying();
   if (isIdle && eventName != "corruption-detected")
     return log(klastMap_, 5, "notify",

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "Klast/shadow/ShadowFollower.h"
+#include "Mem/loop.h"
 #include "Pelto/DebugHandler.h"
 #include "Pelto/Exception.h"
 
@@ -13,7 +14,7 @@ Syncer::Syncer(ShadowFollower& shadow, Pelto::Platform::DebugHandler& handler,
     : shadow_(shadow),
       log_(handler, "Klast/Syncer", "Syncer::"),
       counters_(counters),
-      callback_(*Pelto::EventLoop::ofThread(), [this] {
+      callback_(Mem::loopOfThread(), [this] {
         try {
           doSync();
         } catch (...) {
@@ -29,7 +30,7 @@ void Syncer::sync(std::uint32_t numSlots, bool resync) {
        : isLater ? "Scheduling synchronization,"
                  : "Synchronizing,",
        " resync:", resync, " asynchronous:", shadow_.isAsynchronous(), " numSlots:", numSlots);
-  numSlots_ = currentSlot_ = numSlots;
+  numSlots_ = slotsLeft_ = numSlots;
   resync_ = resync;
   if (isLater)
     callback_.schedule();
@@ -40,7 +41,7 @@ void Syncer::sync(std::uint32_t numSlots, bool resync) {
 void Syncer::cancel() noexcept {
   callback_.cancel();
   isScanning_ = isAwaiting_ = false;
-  currentSlot_ = 0;
+  slotsLeft_ = 0;
 }
 
 void Syncer::notifying(bool isOn) {
@@ -56,7 +57,7 @@ void Syncer::notifying(bool isOn) {
 // misses none that moves meanwhile. One that is compared begins with the first: it finds a record
 // that has moved before it finds the old slot empty, and nothing has gone.
 std::uint32_t Syncer::takeSlot() noexcept {
-  const std::uint32_t left = currentSlot_--;
+  const std::uint32_t left = slotsLeft_--;
   return resync_ ? numSlots_ - left : left - 1;
 }
 
@@ -69,20 +70,20 @@ void Syncer::doSync() try {
   TimeSlice slice = shadow_.timeSlice();
   log_(5, function, "Syncing, resync:", resync_, " asynchronous:", shadow_.isAsynchronous(),
        " sample:", shadow_.sample(), " yieldTime:", shadow_.yieldTime(),
-       " currentSlot:", currentSlot_, " start:", slice.start());
+       " currentSlot:", slotsLeft_, " start:", slice.start());
   std::uint32_t synced = 0;
   bool yield = false;
-  while (currentSlot_ > 0 && !stop_ && !(yield = slice.isOver())) {
+  while (slotsLeft_ > 0 && !stop_ && !(yield = slice.isOver())) {
     if (!shadow_.doSlot(takeSlot(), nullptr, resync_)) ++counters_.doSlotFailures;
     ++synced;
   }
   log_(5, function, "Synced ", synced, " slots in ", slice.seconds(),
-       " seconds, currentSlot:", currentSlot_, " yield:", yield, " stop:", stop_);
+       " seconds, currentSlot:", slotsLeft_, " yield:", yield, " stop:", stop_);
   if (!isScanning_) return;
-  if (currentSlot_ > 0) {
+  if (slotsLeft_ > 0) {
     if (stop_ && !shadow_.isInitialized())
       log_(1, function, "Interrupted shadow synchronization, synced ", synced, " slots (",
-           currentSlot_, " slots remaining)");
+           slotsLeft_, " slots remaining)");
     counters_.syncYields += yield;
     return callback_.schedule();
   }

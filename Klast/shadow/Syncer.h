@@ -41,7 +41,7 @@ class Syncer {
   bool stop_ = false;
   bool isAwaiting_ = false;  // a slot that is at work, whose owner lets the event loop run
   std::uint32_t numSlots_ = 0;
-  std::uint32_t currentSlot_ = 0;  // so many are left
+  std::uint32_t slotsLeft_ = 0;
 };
 
 }  // namespace Klast

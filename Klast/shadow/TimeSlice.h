@@ -15,7 +15,7 @@ class TimeSlice {
   TimeSlice(double yieldTime, std::uint32_t sample)
       : yieldTime_(yieldTime), sample_(std::max(sample, 1u)) {}
 
-  /// Before each item.
+  /// To be asked once before each item, which it counts.
   bool isOver() {
     if (yieldTime_ == 0 || items_++ < sample_) return false;
     items_ = 1;

@@ -257,7 +257,7 @@ template <class K, class V>
     link(before, index, before.ref());
   }
   queue_.notify(index);
-  if (!place.isFound()) map_.hasGrown();
+  if (!place.isFound()) map_.maybeGrowBuckets();
   return &slot.value;
 }
 
@@ -296,7 +296,7 @@ bool KlastWriter<K, V>::remove(const K& key, V& removed) {
   ++counters_.removes;
   queue_.notify(place.slot);
   shrink();
-  map_.hasShrunk();
+  map_.maybeShrinkBuckets();
   return true;
 }
 

@@ -47,11 +47,11 @@ class WriterHashMap {
 
   // These keep the runs of the buckets short, whatever the number of records.
   /// After a new record. Throws Pelto::MemoryResourceException without room for more buckets.
-  void hasGrown() {
+  void maybeGrowBuckets() {
     if (slots_.header()->occupiedSlots > buckets_.numBuckets()) [[unlikely]]
       growBuckets();
   }
-  void hasShrunk() {
+  void maybeShrinkBuckets() {
     if (slots_.header()->occupiedSlots < buckets_.numBuckets() / 4) [[unlikely]]
       shrinkBuckets();
   }
