@@ -144,7 +144,7 @@ void ControlBase::drop(std::unique_ptr<Implementation> implementation) {
   const auto handler = debugHandler_;  // the owner may choose another one
   implementation->directDrop();
   implementation->detach();
-  endReplacedSoon();
+  endReplacedSoon();  // first: without an event loop this ends at once what is there
   replaced_.handlers.push_back(handler);
   replaced_.implementations.push_back(std::move(implementation));
 }

@@ -25,7 +25,7 @@ class KlastMap : public ControlBase {
   class BaseIterator;
 
   /// The default record if the key is absent. It lives until the next call. Read the answer, not
-  /// `out`: a writer and a shadow leave that alone.
+  /// `out`: not every kind of table fills that in.
   const V& safeLookup(const K& key, bool& found, V* out = nullptr) const;
   void safeWrite(const V& value);
   /// The removed record, until the next removal. Null if the key was absent.

@@ -9,6 +9,8 @@
 #include "Pelto/Util.h"
 #include "SharedMem/FenixFile.h"
 
+// The writer may switch to the other file at any time, and then writes over the one that is read
+// here. What was read counts only if the generation is still the same afterwards.
 namespace Klast {
 
 using Pelto::CorruptionDetectedException;

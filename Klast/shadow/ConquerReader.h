@@ -15,9 +15,6 @@ namespace Klast {
 class ShadowFollower;
 
 /// Reads the queue of changes for a shadow, in its order, and tells the writer how far it has come.
-//
-// The writer may switch to the other file at any time, and then writes over the one that is read
-// here. What was read counts only if the generation is still the same afterwards.
 class ConquerReader final : private Conquer, public Mem::ReaderKickSm {
  public:
   ConquerReader(ShadowFollower& shadow, Pelto::Platform::DebugHandler& handler,

@@ -392,7 +392,8 @@ void KlastWriter<K, V>::shrink() {
 }
 
 // A reader that stands on the old slot finds it freed, and its link changed: so it doesn't go on
-// from there.
+// from there. The slot's last change is withdrawn before that: a shadow that only now comes to it
+// would take the record for one that has gone.
 template <class K, class V>
 void KlastWriter<K, V>::move(std::uint32_t index) {
   SlotType& from = slots_.template at<V>(index);

@@ -48,7 +48,7 @@ struct UnimplementedException : Exception {
   using Exception::Exception;
   const char* name() const noexcept override { return "Pelto::UnimplementedException"; }
 };
-/// This library contradicts itself.
+/// A mistake in a program: in this library, or in how it is called.
 struct AssertionException : Exception {
   using Exception::Exception;
   const char* name() const noexcept override { return "Pelto::AssertionException"; }

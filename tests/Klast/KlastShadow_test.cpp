@@ -464,7 +464,6 @@ TEST_P(Shadows, HearNothingOfMovesWhileTheyCompare) {
   }
 }
 
-// A large table's copy takes memory, and the time for it, as far as it has come.
 TEST_P(Shadows, CanBeReadWhileTheirTableStartsAnew) {
   Table writer(writing());
   writer.write(1, 10);
@@ -476,6 +475,7 @@ TEST_P(Shadows, CanBeReadWhileTheirTableStartsAnew) {
   EXPECT_EQ(shadow.calls, 1);
 }
 
+// A large table's copy takes memory, and the time for it, as far as it has come.
 TEST_P(Shadows, StartAtOnce) {
   const RestlessClock clock;
   const auto pages = [] {
