@@ -54,8 +54,7 @@ void Demuxer::report(unsigned level, const String& peer, const char* what, const
   static const auto& handle = *new TraceHandle("AttributeLog", true);  // static objects report too
   if (const auto line = TraceHelper::createIfEnabled(handle, level)) {
     line->stream() << peer << ": " << what << ": " << error;
-    line->trace(std::filesystem::path(where.file_name()).stem().c_str(), int(where.line()),
-                "report");
+    line->trace(std::filesystem::path(where.file).stem().c_str(), where.line, "report");
   }
 }
 

@@ -5,7 +5,6 @@
 #include <map>
 #include <memory>
 #include <set>
-#include <source_location>
 #include <unordered_map>
 #include <utility>
 #include <vector>
@@ -98,7 +97,15 @@ class Demuxer : private Connection::User {
     return format("%s more than %s times", valueToStrep(name), valueToStrep(mostOfOneName));
   }
 
-  using Where = std::source_location;
+  /// The caller's place in the sources, as a default argument.
+  struct Where {
+    const char* file;
+    int line;
+    static constexpr Where current(const char* itsFile = __builtin_FILE(),
+                                   int itsLine = __builtin_LINE()) noexcept {
+      return {itsFile, itsLine};
+    }
+  };
   /// Traces what has gone wrong with a peer, or with the path at which one is expected. Level 0 is
   /// on from the start.
   static void report(unsigned level, const String& peer, const char* what, const char* error,
