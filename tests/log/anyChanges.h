@@ -31,8 +31,9 @@ struct Change {
 /// Changes objects of any type.
 class AnyChanges {
  public:
-  /// So many keys come and go in a collection.
-  AnyChanges(std::mt19937& random, unsigned keys) : random_(random), any_(random, keys) {}
+  /// So many keys come and go in a collection. Texts are shorter than `textEnd`.
+  AnyChanges(std::mt19937& random, unsigned keys, unsigned textEnd = 300)
+      : random_(random), any_(random, keys), textEnd_(textEnd) {}
 
   unsigned below(std::size_t limit) { return static_cast<unsigned>(random_() % limit); }
   Value create(const KivType& type) { return createGenericIf(type.name, any_.arguments(type)); }
@@ -63,11 +64,12 @@ class AnyChanges {
   Value any(const KivAttr& attribute) {
     if (attribute.keyType && attribute.type == &Kiv::kivTypeOf<bool>()) return Kiv::genericIf(true);
     const bool isLong = attribute.type == &Kiv::kivTypeOf<Kiv::String>() && below(8) == 0;
-    return isLong ? any_.longText(300) : any_(*attribute.type);
+    return isLong ? any_.longText(textEnd_) : any_(*attribute.type);
   }
 
   std::mt19937& random_;
   AnyValues any_;
+  const unsigned textEnd_;
 };
 
 }  // namespace Test

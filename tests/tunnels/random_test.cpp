@@ -1,6 +1,4 @@
-#include <vector>
-
-#include "../log/anyValues.h"
+#include "../log/anyChanges.h"
 #include "../log/randomTree.h"
 #include "Vxlan/VtiConfigDir.h"
 
@@ -8,30 +6,28 @@ namespace Test {
 namespace {
 
 using Corvel::IntfId;
-using Kiv::KivAttr;
 using Kiv::Ptr;
 using Vxlan::VtiConfig;
 using Vxlan::VtiConfigDir;
 
-/// Creates and deletes tunnel interfaces, and gives every attribute that travels any value: which
-/// these are the type says.
+/// Creates and deletes tunnel interfaces, refers from one to another, and gives every other
+/// attribute that travels any value: which these are the type says.
 class RandomChanges {
  public:
   RandomChanges(VtiConfigDir& tunnels, std::mt19937& random, std::size_t bufferSize)
-      : tunnels_(tunnels),
-        random_(random),
-        longestText_(static_cast<unsigned>(300 + bufferSize)),
-        any_(random) {
-    for (const KivAttr& attribute : VtiConfig::_kivType.allAttributes())
-      if (attribute.flags & KivAttr::streamed) attributes_.push_back(&attribute);
-  }
+      : tunnels_(tunnels), any_(random, 300, static_cast<unsigned>(300 + bufferSize)) {}
 
   void make() {
-    const unsigned number = below(8);
-    if (below(100) == 0)
+    const unsigned number = any_.below(8);
+    if (any_.below(100) == 0) {
       tunnels_.vtiConfigDel(tunnel(number));
+      return;
+    }
+    const Ptr<VtiConfig> config = tunnels_.vtiConfigIs(tunnel(number));
+    if (any_.below(20) == 0)  // in one direction: a ring would keep itself alive
+      config->defaultConfigIs(number ? tunnels_.vtiConfig(tunnel(any_.below(number))) : nullptr);
     else
-      change(number, *attributes_[below(unsigned(attributes_.size()))]);
+      change(Kiv::genericIf(config.get()));
   }
   void dropLost() {
     using Tunnels = VtiConfigDir::EntriesOfVtiConfig;
@@ -40,34 +36,25 @@ class RandomChanges {
   }
 
  private:
-  unsigned below(unsigned limit) { return random_() % limit; }
   static IntfId tunnel(unsigned number) {
     return IntfId(Kiv::String("Vxlan" + std::to_string(number)));
   }
 
-  void change(unsigned number, const KivAttr& attribute) {
-    const auto config = Kiv::genericIf(tunnels_.vtiConfigIs(tunnel(number)).get());
-    const bool isText = attribute.type == &Kiv::kivTypeOf<Kiv::String>();
-    if (attribute.flags & KivAttr::entity) {  // in one direction: a ring would keep itself alive
-      const Ptr<VtiConfig> other = tunnels_.vtiConfig(tunnel(below(number + 1)));
-      const bool isBefore = other && other->intfId() != tunnel(number);
-      config->set(attribute.name, {isBefore ? Kiv::genericIf(other.get()) : nullptr});
-    } else if (!(attribute.flags & KivAttr::collection)) {
-      config->set(attribute.name,
-                  {isText && below(2) ? any_.longText(longestText_) : any_(*attribute.type)});
-    } else if (below(4) == 0) {
-      config->del(attribute.name, {any_(*attribute.keyType)});
-    } else {
-      for (unsigned entries = below(20) ? 1 : below(300); entries > 0; --entries)
-        config->set(attribute.name, {any_(*attribute.keyType), any_(*attribute.type)});
+  void change(const Value& config) {
+    const Change first = any_.of(attributes_);
+    if (first.attribute.keyType && any_.below(4) == 0) {
+      config->del(first.attribute.name, first.key);
+      return;
     }
+    any_.make(config, first);
+    if (!first.attribute.keyType || any_.below(20) > 0) return;
+    for (unsigned more = any_.below(300); more > 0; --more)
+      any_.make(config, any_.of({&first.attribute}));
   }
 
   VtiConfigDir& tunnels_;
-  std::mt19937& random_;
-  const unsigned longestText_;  // which travels in pieces
-  std::vector<const KivAttr*> attributes_;
-  AnyValues any_;
+  AnyChanges any_;
+  const std::vector<const KivAttr*> attributes_ = attributesOf(VtiConfig::_kivType);
 };
 
 struct RandomTunnels : testing::TestWithParam<std::size_t> {};
