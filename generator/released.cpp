@@ -1,6 +1,8 @@
 #include <algorithm>
+#include <cctype>
 #include <map>
 #include <sstream>
+#include <utility>
 
 #include "generator/check.h"
 #include "generator/records.h"
@@ -30,6 +32,13 @@ Released read(const std::string& file, std::string_view text) {
     released[isType ? type : type + ' ' + second] = {line, {file, number, 1}};
   }
   return released;
+}
+
+/// An attribute's line without its number; a type's has none.
+std::string withoutNumber(std::string line) {
+  const std::size_t third = line.find(' ', line.find(' ') + 1) + 1;
+  const bool isNumber = std::isdigit(static_cast<unsigned char>(line[third]));
+  return isNumber ? line.erase(third, line.find(' ', third) - third) : line;
 }
 
 class Comparison {
@@ -74,8 +83,9 @@ class Comparison {
 
  private:
   struct Outcome {
-    bool isKept = true;    // else what is new won't keep the number that it has now
-    std::string newLines;  // which the list lacks
+    bool isKept = true;     // else what is new won't keep the number that it has now
+    bool hasMoved = false;  // an attribute, and with it all below: only the first one is told
+    std::string newLines;   // which the list lacks
     Position firstNew;
   };
 
@@ -92,10 +102,13 @@ class Comparison {
     entry.isInSchema = true;
     if (entry.line == line) return;
     outcome.isKept = false;
-    errors_.add(position,
-                "this would be '" + line + "', but other processes rely on the released one: " +
-                    "leave that as it is, and add " + instead,
-                entry.position, quoted(entry.line));
+    const bool hasMoved = withoutNumber(entry.line) == withoutNumber(line);
+    if (hasMoved && std::exchange(outcome.hasMoved, true)) return;
+    const std::string what =
+        hasMoved ? "this has moved, but other processes rely on its number: leave it in its place"
+                 : "this would be '" + line +
+                       "', but other processes rely on the released one: leave that as it is";
+    errors_.add(position, what + ", and add " + instead, entry.position, quoted(entry.line));
   }
 
   const std::string& file_;

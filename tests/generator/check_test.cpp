@@ -258,17 +258,18 @@ const Mistake mistakes[] = {
      "  stays map Net::Address -> U8\n"
      "  wider U32\n"
      "  unnamed U8\n"  // its number will be another one
+     "  movedToo U8\n"
      "entity N::B\n"
      "  further argument U8\n",
-     "a:2:3: error: this would be 'N::A moved 258 0xb80003ff U8', but other processes rely on the "
-     "released one: leave that as it is, and add another attribute at the end\n"
+     "a:2:3: error: this has moved, but other processes rely on its number: leave it in its place, "
+     "and add another attribute at the end\n"
      "released:5:1: note: 'N::A moved 261 0xb80003ff U8'\n"
      "a:4:3: error: this would be 'N::A wider 260 0xb80003ff U32', but other processes rely on the "
      "released one: leave that as it is, and add another attribute at the end\n"
      "released:4:1: note: 'N::A wider 260 0xb80003ff U16'\n"
-     "a:6:8: error: this would be 'N::B 0x0082ffff Kiv::Entity (name Kiv::Name, further U8)', but "
+     "a:7:8: error: this would be 'N::B 0x0082ffff Kiv::Entity (name Kiv::Name, further U8)', but "
      "other processes rely on the released one: leave that as it is, and add another type\n"
-     "released:6:1: note: 'N::B 0x0082ffff Kiv::Entity (name Kiv::Name)'\n"
+     "released:7:1: note: 'N::B 0x0082ffff Kiv::Entity (name Kiv::Name)'\n"
      "released:2:1: error: 'N::A gone' is in no schema, but other processes rely on it: put it "
      "back, even if nobody here needs it\n",
      "N::A 0x0082ffff Kiv::Entity (name Kiv::Name)\n"
@@ -276,6 +277,7 @@ const Mistake mistakes[] = {
      "N::A stays 259 0xb80103ff U8 Net::Address\n"
      "N::A wider 260 0xb80003ff U16\n"
      "N::A moved 261 0xb80003ff U8\n"
+     "N::A movedToo 263 0xb80003ff U8\n"
      "N::B 0x0082ffff Kiv::Entity (name Kiv::Name)\n"},
 
     {"releasedFields",
