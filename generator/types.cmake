@@ -46,6 +46,7 @@ function(digest_of result)
     file(READ ${file} text)
     string(REGEX REPLACE "(//|# )[^\n]*|/\\*[^*]*\\*/" "" text "${text}")
     string(REGEX REPLACE "[ \n]+" " " text "${text}")
+    string(STRIP "${text}" text)  # what a comment at the top has left
     string(APPEND said "${text}")
   endforeach()
   string(SHA256 said "${said}")
