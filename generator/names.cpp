@@ -29,6 +29,9 @@ constexpr std::string_view entityMembers =
     "parentAttrIdIs references referencesDec referencesInc zeroReferencesIs notificationException "
     "zeroReferences ";
 
+/// What the generated values call of Kiv::Value.
+constexpr std::string_view valueMembers = " isLess parse read ";
+
 /// How the names of what each class declares in itself start.
 constexpr std::string_view classMembers[] = {"Attribute", "EntriesOf", "GenericNotifiee", "Kiv",
                                              "Notifiee"};
@@ -71,7 +74,8 @@ void checkTypeName(const Type& type, Errors& errors) {
 void checkAttributeName(const Type& type, const Attribute& attribute, Errors& errors) {
   const std::string& name = attribute.name;
   const auto isFrameworks = [&](const std::string& member) {
-    return type.category == Type::Category::entity && contains(entityMembers, member);
+    return (type.category == Type::Category::entity && contains(entityMembers, member)) ||
+           (type.category == Type::Category::value && contains(valueMembers, member));
   };
   if (!isIdentifier(name) || std::isupper(static_cast<unsigned char>(name[0])))
     errors.add(attribute.position,

@@ -111,7 +111,9 @@ const Mistake mistakes[] = {
      "value N::small\n"
      "  x U8\n"
      "value Alone\n"
-     "  x U8\n",
+     "  x U8\n"
+     "value N::V\n"
+     "  read U8\n",
      "a:3:3: error: 'vniIs' and 'vni' would both have a member 'vniIs'\n"
      "a:2:3: note: 'vni' is here\n"
      "a:4:3: error: the name 'kivWord' is reserved\n"
@@ -120,7 +122,8 @@ const Mistake mistakes[] = {
      "a:7:3: error: an attribute's name is a small letter, then letters and digits\n"
      "a:8:3: error: 'int' can't be the name of an argument\n"
      "a:9:7: error: a type's name is a capital letter, then letters and digits\n"
-     "a:11:7: error: 'Alone' needs a namespace\n"},
+     "a:11:7: error: 'Alone' needs a namespace\n"
+     "a:14:3: error: the name 'read' is reserved\n"},
 
     {"keys",
      "entity N::A\n"
