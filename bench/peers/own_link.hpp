@@ -15,7 +15,7 @@
 #include "Kiv/newEntity.h"
 #include "Kiv/reflection/hooks.h"
 
-// As the generator writes it for a schema of these two lines:
+// What the generator would write for these two lines, if a number could be a key:
 //     entity OwnValues
 //       value  map U64 -> U64
 class OwnValues : public Kiv::Tracked<OwnValues, Kiv::NamedEntity> {
