@@ -56,7 +56,7 @@ Connection::Connection(Pelto::EventLoop& loop, Mem::Descriptor socket, std::size
 
 Connection::~Connection() {
   --connections;
-  if (isResting_ && !watch_.isInherited()) sendBytes();
+  if (isResting_) sendBytes();
 }
 
 String Connection::peerName() const {
@@ -106,7 +106,9 @@ void Connection::shrink() {
   shrinkLater();
 }
 
+// A forked process that ends may change much before: its parent's peers must not hear of it.
 void Connection::sendBytes() {
+  if (watch_.isInherited()) return;
   shrinkLater();
   while (!isSocketFull_ && !out_->unsent().empty()) {
     const auto bytes = out_->unsent();

@@ -191,11 +191,11 @@ void KlastWriter<K, V>::detach() {
   this->initialized_ = false;
 }
 
-// Another writer's files are left alone.
+// Another writer's files are left alone, and so are those of the parent of a process that ends.
 template <class K, class V>
 void KlastWriter<K, V>::cleanup() {
   requirePaired("cleanup");  // as detach(), which follows most often
-  if (localMem_) return;
+  if (localMem_ || queue_.isInherited()) return;
   std::optional<Mem::WriterLock> lock;
   if (!queue_.holdsLock()) lock.emplace(path_);
   log_(1, "cleanup", "removing Klast files ", path_);

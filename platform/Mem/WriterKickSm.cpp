@@ -69,15 +69,14 @@ void WriterKickSm::doEnableListen(std::uint32_t fenixId) {
 }
 
 void WriterKickSm::deleteKickSocket() noexcept {
-  const bool isInherited = watch_ && watch_->isInherited();
+  const bool isOwn = holdsLock() && !isInherited();  // the socket: not that of the next writer
   patience_.reset();
   retry_.reset();
   watch_.reset();
   all_.clear();
   readers_ = sleepers_ = 0;
   isWaiting_ = false;
-  if (socket_ && !isInherited && holdsLock())  // not that of the next writer
-    removeKickSocket(path_);
+  if (socket_ && isOwn) removeKickSocket(path_);
   socket_ = Descriptor();
   lock_.reset();
 }

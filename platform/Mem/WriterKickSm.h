@@ -43,6 +43,8 @@ class WriterKickSm {
   std::uint64_t lowestSequence(const std::string& reader) const;
   bool validateSocket() const noexcept { return localMem_ || socket_; }
   bool holdsLock() const noexcept { return lock_ && lock_->holds(); }
+  /// Whether the table is still the parent's, from which this process was forked.
+  bool isInherited() const noexcept { return watch_ && watch_->isInherited(); }
 
  protected:
   /// How many shadows the writer before had.

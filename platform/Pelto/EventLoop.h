@@ -23,8 +23,8 @@ using Function = std::shared_ptr<const std::function<void(Arguments...)>>;
 /// Calls back when something is due: a descriptor is ready, a time has come, or a callback was
 /// asked for. A loop and all that registers with it belong to one thread. What outlives its loop
 /// does nothing any more. A forked process has them once it runs the loop: what ends there before,
-/// as in exit(), leaves alone what its parent has too. A process without a loop of its own lets
-/// this one wait:
+/// as in exit(), leaves alone what its parent has too. A parent that leaves them to it ends by
+/// _exit(), as in daemon(). A process without a loop of its own lets this one wait:
 ///     while (isRunning) loop.dispatch(EventLoop::forever);
 /// Any other loop waits for its descriptor to become readable, at most for its timeout:
 ///     pollfd waiting{loop.descriptor(), POLLIN, 0};

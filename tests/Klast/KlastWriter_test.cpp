@@ -14,6 +14,7 @@
 #include "Klast/writer/KlastTemporary.h"
 #include "Mem/ReaderKickSm.h"
 #include "records.h"
+#include "tests/inAChild.h"
 
 namespace Test {
 namespace {
@@ -320,6 +321,8 @@ TEST_F(SharedWriter, isTheOnlyOne) {
   Writer detached(handler, "table", RecordOps(), {.localMem = false, .maxSize = 9}, "");
   EXPECT_THROW(detached.cleanup(), Pelto::InvalidInitializeException);
   EXPECT_EQ(contents(*first).size(), 1u);
+  inAChild([&] { first->cleanup(); });
+  EXPECT_TRUE(Mem::connectToKickSocket(path));
   first->cleanup();
   EXPECT_FALSE(path.open());
 }

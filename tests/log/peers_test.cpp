@@ -49,6 +49,10 @@ class Peers {
   }
   bool isSent() const { return offered_->isSent(); }
   void end() { offered_.reset(); }
+  /// More than a connection's buffer holds.
+  void changeMuch() {
+    for (unsigned i = 1; i < 4000; ++i) host_->vniOfVlanIs(i, i + 1);
+  }
 
  private:
   const TestClock clock_;
@@ -81,6 +85,7 @@ TEST(ManyPeers, hearNothingOfAChildThatEnds) {
   peers.titleIs("first");
   peers.titleIs("second");  // which waits
   inAChild([&] { peers.end(); });
+  inAChild([&] { peers.changeMuch(); });
   for (const char* title : {"second", "third"}) {
     peers.titleIs(title);
     peers.pass(std::chrono::seconds(1));
