@@ -21,6 +21,8 @@ class ShadowCopy {
   /// named the slot has lost its meaning; there is no queue if all slots are scanned. With
   /// `compares`, a record that is as it was hasn't changed.
   virtual bool doSlot(std::uint32_t slot, const ConquerReader* queue, bool compares) = 0;
+  /// Whether a slot's old record has gone, and its new one isn't there yet.
+  virtual bool isHalfway() const = 0;
   virtual std::uint32_t numSlots() const = 0;
   /// Follows the size of the writer's files. Answers whether it had changed.
   virtual bool remap() = 0;

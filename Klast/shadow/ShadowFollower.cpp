@@ -170,7 +170,7 @@ int ShadowFollower::mountStatus() const {
 bool ShadowFollower::quiesced() const {
   const bool hasLostWriter = counters_.connections > 0 && !isConnected();
   return isInitialized() && !hasLostWriter && !mustCompare_ && syncer_.isDone() &&
-         conquer_.quiesced();
+         !copy_.isHalfway() && conquer_.quiesced();
 }
 
 void ShadowFollower::notifying(bool isOn) {

@@ -58,6 +58,7 @@ class ShadowStore : public ShadowStoreBase<K, V> {
   bool initialize() override { return initialized_ = index_.initialize(); }
   void flush() override;
   bool doSlot(std::uint32_t slot, const ConquerReader* queue, bool compares) override;
+  bool isHalfway() const override { return isHalfway_; }
   std::uint32_t numSlots() const override { return slots_.size(); }
   bool remap() override { return reader_.remap(); }
 
@@ -98,6 +99,7 @@ class ShadowStore : public ShadowStoreBase<K, V> {
   // While the owner hears of a change: what it is about. A lookup of that is answered from here.
   const K* toldKey_ = nullptr;
   bool isToldRemoved_ = false;
+  bool isHalfway_ = false;
   Mem::VersionAnchor toldAnchor_;
 };
 
@@ -116,7 +118,9 @@ bool ShadowStore<K, V, Copy>::doSlot(std::uint32_t slot, const ConquerReader* qu
     }
     const K removed = slots_[slot].key();
     index_.remove(slot);
+    isHalfway_ = isThere;
     tellOfRemoved(removed);
+    isHalfway_ = false;
     if (!initialized_) return true;  // the owner has detached the table
     if (!isThere) tryShrink();
   }

@@ -404,6 +404,20 @@ TEST_P(Shadows, AreInStepAfterAShrink) {
   EXPECT_TRUE(writer.quiesced() && first.quiesced() && last.quiesced());
 }
 
+// A new record takes the place of one that has gone: the owner hears of both, one after the other.
+TEST_P(Shadows, AreInStepWhenBothAreTold) {
+  Table writer(writing());
+  writer.write(1, 1);
+  Table shadow({.mode = GetParam(), .localMem = false});
+  settle(loop);
+  std::vector<bool> answers;
+  shadow.during = [&] { answers.push_back(shadow.quiesced()); };
+  writer.remove(1);
+  writer.write(2, 2);
+  settle(loop);
+  EXPECT_THAT(answers, testing::ElementsAre(false, true));
+}
+
 // An owner asks while it hears of a record that has changed again since, and of which the writer
 // tells in its other file.
 TEST_P(Shadows, MissNothingIfTheirOwnersAskInACallback) {
