@@ -43,7 +43,7 @@ class KlastWriter : public KlastBase<K, V>, private KlastShrinker {
   V* write(const V& value, bool overwrite) override;
   bool remove(const K& key, V& removed) override;
   const V& lookup(const K& key, bool& found, V* out = nullptr) const override;
-  bool first(V& value, IterHint& hint) const override { return map_.first(0, value, hint); }
+  bool first(V& value, IterHint& hint) const override;
   bool next(const K& key, V& value, IterHint& hint) const override {
     return map_.next(key, value, hint);
   }
@@ -107,6 +107,7 @@ class KlastWriter : public KlastBase<K, V>, private KlastShrinker {
   SlotWriterTable slots_;
   WriterHashMap<K, V> map_;
   ConquerWriter queue_;
+  mutable std::uint32_t firstBucket_ = 0;  // before it there is no record
   // The change that is staged: a record, its key, and the slot that the commit will write, or none.
   V staged_{};
   K directKey_{};
@@ -136,6 +137,7 @@ bool KlastWriter<K, V>::initialize() {
 template <class K, class V>
 void KlastWriter<K, V>::attach() {
   directSlot_ = none;
+  firstBucket_ = 0;
   fenixId_ = localMem_ ? WriterIdentity::local() : WriterIdentity::ofTable(path_);
   if (!attachFiles() || !validate()) {
     log_(1, "attach", "failed, all entries from ", path_, " will be lost");
@@ -252,6 +254,7 @@ template <class K, class V>
   if (place.isFound()) {
     rewrite(slot, value);
   } else {
+    firstBucket_ = 0;
     slot.valueIs(value);
     SlotLink& before = map_.linkAt(place.before);
     link(before, index, before.ref());
@@ -307,6 +310,14 @@ const V& KlastWriter<K, V>::lookup(const K& key, bool& found, V* out) const {
   if (found) return slots_.template at<V>(place.slot).value;
   if (out) *out = this->ops_.defaultValue();
   return this->ops_.defaultValue();
+}
+
+// Who removes the first record, again and again, walks over the emptied buckets only once.
+template <class K, class V>
+bool KlastWriter<K, V>::first(V& value, IterHint& hint) const {
+  const bool isThere = map_.first(firstBucket_, value, hint);
+  if (isThere) firstBucket_ = hint.bucket;
+  return isThere;
 }
 
 // Staged changes. The caller fills in a record of this process's own memory, so whatever becomes of

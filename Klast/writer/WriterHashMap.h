@@ -40,7 +40,8 @@ class WriterHashMap {
     return Ref::isSlot(reference) ? slots_[reference].link : buckets_[Ref::bucket(reference)];
   }
 
-  /// The first record from the start of a bucket on.
+  /// The first record from the start of a bucket on. There may have been more buckets when that was
+  /// found.
   bool first(std::uint32_t bucket, V& value, IterHint& hint) const;
   /// The first one behind a key, which may be gone.
   bool next(const K& key, V& value, IterHint& hint) const;
@@ -149,6 +150,7 @@ bool WriterHashMap<K, V>::isEnd(std::uint32_t reference, std::uint32_t bucket,
 template <class K, class V>
 bool WriterHashMap<K, V>::first(std::uint32_t bucket, V& value, IterHint& hint) const {
   constexpr char function[] = "first";
+  bucket = Buckets::of(bucket, buckets_.numBuckets());
   std::uint32_t reference = buckets_[bucket].ref();
   while (!Ref::isSlot(reference)) {
     if (isEnd(reference, bucket, function)) return false;

@@ -82,6 +82,10 @@ TEST_P(Writers, doWhatAMapDoes) {
         }
         writer->lookup(key, isThere);
         EXPECT_EQ(isThere, expected.contains(key.number));
+        if (IterHint hint; below(4) == 0 && writer->first(removed, hint) && below(2)) {
+          EXPECT_TRUE(writer->remove(removed.key, removed));
+          expected.erase(removed.key.number);
+        }
       }
       EXPECT_EQ(contents(*writer), expected);
       EXPECT_EQ(writer->members(), expected.size());
