@@ -287,6 +287,9 @@ void ConquerReader::conquer() {
 bool ConquerReader::applyNext(std::uint32_t& count) {
   if (!findPosition()) {
     ++counters_.conquerEmpty;
+    if (lastSeq_ > 0)  // the newest change always stays
+      throw CorruptionDetectedException(
+          text("ConquerReader::doConquer() empty active queue, lastSeq:", lastSeq_));
     return false;
   }
   if (isOutOfSync()) {

@@ -649,6 +649,26 @@ TEST_P(Shadows, AreLedBackToTheQueue) {
   }
 }
 
+// The other file has never been used. That can't be for who has heard of a change, so the writer is
+// told to check its files.
+TEST_P(Shadows, FindThatTheyWereLedAstray) {
+  const TestClock clock;
+  Table writer(writing());
+  writer.write(1, 1);
+  const Table shadow({.mode = GetParam(), .localMem = false});
+  settle(loop);
+  std::fstream(folder.base() + "/klast/table/conquer.1", std::ios::in | std::ios::out)
+      .seekp(36)
+      .put(1);
+  writer.write(1, 2);
+  for (const int seconds : {0, 2, 60}) {
+    clock.pass(std::chrono::seconds(seconds));
+    settle(loop);
+  }
+  EXPECT_EQ(shadow.heard, writer.contents());
+  EXPECT_TRUE(shadow.quiesced());
+}
+
 INSTANTIATE_TEST_SUITE_P(Type, Shadows, testing::Values(KlastType::shadow, KlastType::keyshadow));
 
 }  // namespace
