@@ -57,11 +57,10 @@ class MountedRoots::Owner final : public NboAttrLog::Demuxer {
   }
 
   // The owner has sent all of the tree. Children that both ends have made come a little later, and
-  // it tells of that if it is asked again.
+  // it tells of that if it is asked again. More of them may have crossed by then.
   void finishOrAskAgain(std::uint32_t number, Mounted& root) {
     if (root.state != State::arriving) return;
-    if (!hasCrossed() || std::exchange(root.hasAskedAgain, true))
-      return stateIs(root, State::inStep);
+    if (std::exchange(root.crossed, crossed()) == crossed()) return stateIs(root, State::inStep);
     OutRecord record(*out(), noEntity, inStep);
     out() << number;
     record.end();
@@ -128,7 +127,7 @@ void MountedRoots::Owner::create(Mounted& root, NboAttrLog::In& in) {
   }
   entityIdIs(*root.entity, id, {root.access == Access::writable, true});
   root.readOnlyMark = nullptr;
-  root.hasAskedAgain = false;
+  root.crossed = crossed();
   mounted_.pause_ = shortestPause;
   stateIs(root, State::arriving);
 }

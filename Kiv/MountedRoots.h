@@ -82,7 +82,7 @@ class MountedRoots {
     const KivType* type;
     std::function<void(const Root&)> onState;
     State told = State::absent;      // the latest one that onState has heard
-    bool hasAskedAgain = false;      // see finishOrAskAgain()
+    unsigned crossed = 0;            // see finishOrAskAgain()
     std::string arguments;           // from which the owner's entity was created
     Ptr<PtrInterface> readOnlyMark;  // while the tree is absent
   };

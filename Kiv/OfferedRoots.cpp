@@ -40,13 +40,28 @@ class OfferedRoots::Peer final : public NboAttrLog::Demuxer {
   }
 
  private:
+  /// Shared by all that is being listed of a tree. Once that is done the peer is told, if it has
+  /// asked: what it had sent before the question has come by then.
+  struct Listing {
+    ~Listing() {
+      if (!isAskedFor || !peer.adapterOf(tree)) return;  // or it was withdrawn
+      OutRecord done(*peer.out(), noEntity, inStep);
+      peer.out() << number;
+      done.end();
+    }
+
+    Demuxer& peer;
+    std::uint32_t number;
+    EntityId tree;
+    bool isAskedFor = false;
+  };
   struct Request {
     std::uint32_t number;
     String name;
     Access access;
     bool isAnswered = false;  // since the tree is offered
     EntityId tree = 0;        // the identifier of its topmost entity, once the peer gets it
-    std::weak_ptr<void> listing = {};  // see untilInStep()
+    std::weak_ptr<Listing> listing = {};
   };
 
   void onControl(const NboAttrLog::MsgHeader& header, NboAttrLog::In& in) override {
@@ -66,7 +81,10 @@ class OfferedRoots::Peer final : public NboAttrLog::Demuxer {
   void refuse(std::uint32_t number, const String& reason);
   void answer(Request& request, const Offered& offered);
   void create(Request& request, Entity& root);
-  std::shared_ptr<void> untilInStep(EntityId tree) override;
+  std::shared_ptr<Listing> listingOf(Request& request);
+  std::shared_ptr<void> untilInStep(EntityId tree) override {
+    return listingOf(*std::ranges::find(requests_, tree, &Request::tree));
+  }
   void end(Request& request) { adapterOf(std::exchange(request.tree, 0))->end(true); }
   void onLost() override {
     OfferedRoots& offered = offered_;
@@ -102,7 +120,7 @@ void OfferedRoots::Peer::request(const Request& request) {
 /// The peer has made what this end had, too, and asks when it has that.
 void OfferedRoots::Peer::tellAgain(std::uint32_t number) {
   const auto request = std::ranges::find(requests_, number, &Request::number);
-  if (request != requests_.end() && request->tree) untilInStep(request->tree);
+  if (request != requests_.end() && request->tree) listingOf(*request)->isAskedFor = true;
 }
 
 /// The peer doesn't take a tree.
@@ -135,20 +153,14 @@ void OfferedRoots::Peer::create(Request& request, Entity& root) {
   out() << String();
   NboAttrLog::writeArguments(out(), root);
   record.end();
-  adapter.streamWhole(untilInStep(request.tree));
+  const auto listing = listingOf(request);
+  listing->isAskedFor = true;
+  adapter.streamWhole(listing);
 }
 
-std::shared_ptr<void> OfferedRoots::Peer::untilInStep(EntityId tree) {
-  Request& request = *std::ranges::find(requests_, tree, &Request::tree);
-  std::shared_ptr<void> listing = request.listing.lock();
-  if (listing) return listing;
-  Demuxer* const demuxer = this;
-  listing = {demuxer, [number = request.number, tree](Demuxer* each) {
-               if (!each->adapterOf(tree)) return;  // withdrawn
-               OutRecord done(*each->out(), noEntity, inStep);
-               each->out() << number;
-               done.end();
-             }};
+std::shared_ptr<OfferedRoots::Peer::Listing> OfferedRoots::Peer::listingOf(Request& request) {
+  std::shared_ptr<Listing> listing = request.listing.lock();
+  if (!listing) listing.reset(new Listing{*this, request.number, request.tree});
   request.listing = listing;
   return listing;
 }

@@ -72,9 +72,9 @@ class Demuxer : private Connection::User {
 
   /// Who shares it holds up that the peer is told to be in step with the tree.
   virtual std::shared_ptr<void> untilInStep(EntityId) { return nullptr; }
-  /// Whether the owner has announced a child that this end had made, too.
-  bool hasCrossed() const noexcept { return hasCrossed_; }
-  void hasCrossedIs(bool hasCrossed) noexcept { hasCrossed_ = hasCrossed; }
+  /// How many children the owner has announced that this end had made, too.
+  unsigned crossed() const noexcept { return crossed_; }
+  void crossedInc() noexcept { ++crossed_; }
   /// An entity like this one, from which nothing has changed since its constructor.
   const Entity& newLike(const Entity& entity);
 
@@ -174,7 +174,7 @@ class Demuxer : private Connection::User {
   EntityId newestId_;
   EntityId newestOfPeer_ = createdEntity;  // or greater
   bool isCutOff_ = false;
-  bool hasCrossed_ = false;
+  unsigned crossed_ = 0;
   std::unordered_map<const KivType*, Ptr<Entity>> new_;  // one of each type that was asked for
   std::unordered_map<EntityId, Ptr<StreamAdapter>> adapters_;
   Ptr<StreamAdapter> receiver_;  // of the latest record: held until one for another entity comes

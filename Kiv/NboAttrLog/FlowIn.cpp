@@ -293,7 +293,7 @@ void FlowIn::takeChild(std::size_t place, const void* called, const void* furthe
   unmark(place, key);
   if (its && its->id() == id) return;
   if (children_.isNewer(place, key)) {
-    demuxer.hasCrossedIs(true);
+    demuxer.crossedInc();
     if (known && !its) adapter_.write(place, key);
     return demuxer.passOverRecord();
   }

@@ -124,6 +124,21 @@ TEST(ReceivedChild, isPassedOverIfItIsOld) {
   EXPECT_EQ(mounting.reports.text, "");
 }
 
+// What the owner has in it comes later, also of one that is made while the owner answers.
+TEST(ReceivedChild, holdsTheTreeUpIfBothEndsHaveMadeIt) {
+  Mounting mounting(createHost, 3, writable);
+  const auto isInStep = [&] {
+    mounting.record(0, 3, [](auto& to) { to << 0u; });
+    return mounting.root.state == State::inStep;
+  };
+  for (const char* slot : {"Ethernet4", "Ethernet6"}) {
+    mounting.host->cardIs(IntfId(slot), "x");
+    mounting.record(card, [=](auto& to) { to << IntfId(slot) << "x" << EntityId(slot[8] - '0'); });
+    EXPECT_FALSE(isInStep());
+  }
+  EXPECT_TRUE(isInStep());
+}
+
 TEST_F(Received, resynchronisationDeletesWhatIsntSentAgain) {
   using Kiv::NboAttrLog::Transaction;
   const auto entry = [&](std::uint16_t vlan) {
@@ -481,6 +496,26 @@ TEST(ReceivedByOwner, aPeerThatReadsNothingIsLeft) {
     settle(loop);
   }
   EXPECT_THAT(reports.text, HasSubstr("it asks and doesn't read the answers"));
+}
+
+// Else it would take that for the answer to a question that is still on its way.
+TEST(ReceivedByOwner, aPeerIsOnlyToldToBeInStepIfItAsks) {
+  WritingPeer peer;
+  const auto isTold = [&] {
+    const Ptr<Out> out = Ptr<Out>::adopt(new Out);
+    write(out, 0, 3, [](auto& to) { to << 0u; });
+    const std::string header = unsent(out).substr(0, 14);  // all but the record's number
+    return peer.sockets.received().find(header) != std::string::npos;
+  };
+  EXPECT_TRUE(isTold());
+  peer.host->logIs("x");
+  peer.record(top, itsLog, [](auto& to) { to << "x" << EntityId{3}; });
+  peer.record(3, Kiv::NboAttrLog::transaction, [](auto& to) {
+    to << AttributeId{258} << static_cast<std::uint8_t>(Kiv::NboAttrLog::Transaction::answer);
+  });
+  EXPECT_FALSE(isTold());
+  peer.record(0, 3, [](auto& to) { to << 0u; });
+  EXPECT_TRUE(isTold());
 }
 
 TEST(ReceivedByOwner, aQuestionIsRefused) {
