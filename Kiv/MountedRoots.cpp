@@ -117,7 +117,7 @@ void MountedRoots::Owner::create(Mounted& root, NboAttrLog::In& in) {
   const std::uint32_t start = in.position();
   in.read(arguments.data(), in.readableBytes());
   const bool isSame = root.entity && root.entity->fwkType() == &type && root.arguments == arguments;
-  requireFree(id);
+  acceptId(id);
   if (!isSame) {
     in.positionIs(start);
     const ValidPtr<Entity> entity = type.newEntityForAttrLog(&in, 0, 0);

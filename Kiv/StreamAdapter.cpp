@@ -89,9 +89,9 @@ void StreamAdapter::send(NboAttrLog::Mark& mark) {
   flowOutIsSent();
 }
 
-void StreamAdapter::answerHasCome(std::size_t place) {
+void StreamAdapter::takeAnswer(std::size_t place) {
   if (!flowOut_ || !flowOut_->isAsked(place)) throwRangeException("an answer without a question");
-  flowOut_->answerHasCome(place);
+  flowOut_->takeAnswer(place);
 }
 
 void StreamAdapter::flowOutIsSent() {
@@ -139,8 +139,8 @@ void StreamAdapter::send(std::size_t place, const void* key) {
   if (!demuxer_.canSendChange() || FlowOut::isInPieces(*this, row, key)) {
     std::string kept = row.keptKey(key);
     const bool hasGone = row.isChild && !get(row, key);
-    const bool isKnown = !hasGone || (flowIn_ && flowIn_->children().isUntold(place, kept));
-    return isKnown ? mark(place, std::move(kept)) : unmark(place, kept);
+    const bool mustHear = !hasGone || (flowIn_ && flowIn_->children().isUntold(place, kept));
+    return mustHear ? mark(place, std::move(kept)) : unmark(place, kept);
   }
   if (flowOut_ && flowOut_->isAsked(place)) return;
   write(place, key);
@@ -263,7 +263,7 @@ void StreamAdapter::sendContent() {
     }
     const void* const value = get(row, nullptr);
     const void* const first = row.access->get(&newOne, nullptr);
-    if (row.access->value ? NboAttrLog::isSameKey(*row.access->value, value, first)
+    if (row.access->value ? NboAttrLog::isSameValue(*row.access->value, value, first)
                           : !value && !first)
       continue;
     if (row.isChild && !value) flowIn().children().leave(place, nullptr, 0);

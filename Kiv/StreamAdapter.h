@@ -27,7 +27,7 @@ enum : AttributeId {
   creation = 136,     // of the topmost entity of a mounted tree
   envelope = 144,     // around the record of a child
   transaction = 145,  // opens or closes the resynchronisation of a collection, or prepares it
-  greatestSpecial = 145,
+  greatestSpecial = transaction,
 };
 enum class Transaction : std::uint8_t { begin = 0, abort = 1, end = 2, question = 3, answer = 4 };
 
@@ -98,7 +98,7 @@ class StreamAdapter final : public Tracked<StreamAdapter, PtrInterface>,
   /// Writes which references of the peer wait here: a list doesn't have them.
   void writeAwaited(std::size_t place);
   /// The peer has answered the question that precedes a collection.
-  void answerHasCome(std::size_t place);
+  void takeAnswer(std::size_t place);
   /// The adapter of an entity that this one's holds, after telling the peer of it. Null if it isn't
   /// among what travels.
   StreamAdapter* announce(const Entity& child);

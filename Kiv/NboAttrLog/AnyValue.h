@@ -47,8 +47,9 @@ void withDecoded(const ValueOps& ops, const std::string& key, const Use& use) {
 }
 
 bool isSameEncoding(const ValueOps& ops, const void* a, const void* b);
-/// Keys with the same bytes are the same. Others may be too: a text is a pointer to its characters.
-inline bool isSameKey(const ValueOps& ops, const void* a, const void* b) {
+/// Values with the same bytes are the same. Others may be too: a text is a pointer to its
+/// characters.
+inline bool isSameValue(const ValueOps& ops, const void* a, const void* b) {
   const auto haveSame = [&](auto bytes) {
     return std::memcmp(a, b, sizeof bytes) == 0 || isSameEncoding(ops, a, b);
   };

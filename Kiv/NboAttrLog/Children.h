@@ -23,7 +23,7 @@ class Children {
   void leave(std::size_t place, const void* key, EntityId id);
   /// Whether the peer has yet to hear that. The key is as Row::keptKey() gives it.
   bool isUntold(std::size_t place, const std::string& key) const;
-  /// If so, returns the identifier: now it hears.
+  /// Returns the identifier of one that has gone, if the peer has yet to hear so: now it does.
   std::optional<EntityId> tell(std::size_t place, const void* key);
   /// It has heard, or says the same itself.
   void settle(std::size_t place, const void* key, EntityId id);

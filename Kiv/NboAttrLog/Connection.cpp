@@ -70,7 +70,7 @@ void Connection::breakOff() noexcept { ::shutdown(socket_.get(), SHUT_RDWR); }
 
 void Connection::wantedIs() { watch_.wantedIs({!isPaused_, isSocketFull_}); }
 
-bool Connection::hasMadeRoom() {
+bool Connection::makeRoom() {
   sendBytes();
   return out_->unsent().size() < bufferSize_;
 }
@@ -187,14 +187,14 @@ bool Connection::readRecords() {
       break;
     }
     ++nextSequence_;
-    const std::uint32_t end = in_->position() + header.payloadSize;
+    const std::uint32_t recordEnd = in_->position() + header.payloadSize;
     const std::uint32_t arrived = in_->readLimit();
-    in_->readLimitIs(end);
+    in_->readLimitIs(recordEnd);
     isReading_ = true;
     user_.onRecord(header, *in_);
     isReading_ = false;
     in_->readLimitIs(arrived);
-    in_->positionIs(end);
+    in_->positionIs(recordEnd);
   }
   shrinkLater();
   if (std::exchange(isPaused_, false)) wantedIs();

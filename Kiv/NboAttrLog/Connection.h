@@ -38,7 +38,7 @@ class Connection {
   }
   /// Whether a change may be written at once. It is a threshold and not a limit: what is written
   /// then may be longer than the buffer.
-  bool hasRoomForChange() { return out_->unsent().size() < bufferSize_ || hasMadeRoom(); }
+  bool hasRoomForChange() { return out_->unsent().size() < bufferSize_ || makeRoom(); }
   /// Whether to go on with what the peer lacks. It leaves half of the buffer to changes, so that
   /// these don't wait until all is sent.
   bool hasRoomForPass() const noexcept { return out_->unsent().size() <= bufferSize_ / 2; }
@@ -59,7 +59,7 @@ class Connection {
   void finish();
 
  private:
-  bool hasMadeRoom();
+  bool makeRoom();
   void send();
   void sendBytes();
   void rest();

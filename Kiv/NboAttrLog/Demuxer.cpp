@@ -96,7 +96,7 @@ StreamAdapter& Demuxer::newAdapter(Entity& entity, Rights rights) {
   return *adapter;
 }
 
-void Demuxer::requireFree(EntityId id) {
+void Demuxer::acceptId(EntityId id) {
   if (isOwnId(id) || id <= createdEntity || id > MsgHeader::greatestEntity || adapterOf(id))
     throwRangeException(format("the identifier %s isn't free", valueToStrep(id)));
   newestOfPeer_ = std::max(newestOfPeer_, id);
@@ -123,7 +123,7 @@ void Demuxer::entityIdIs(Entity& entity, EntityId id, Rights rights) {
     adapter->idIs(id);
   } else {
     adapter = allocate<StreamAdapter>(*this, entity, id, rights);
-    if (!isOwner()) adapter->flowIn().listIsAwaited();
+    if (!isOwner()) adapter->flowIn().awaitList();
   }
   adapterIs(adapter);
   if (!isOwner() && rights.isWritableHere) awaitChildren(*adapter);
@@ -137,7 +137,7 @@ void Demuxer::awaitChildren(const StreamAdapter& adapter) {
   adapter.forEachChild([&](Entity& child) {
     if (anyAdapterOf(&child, rights.tree)) return;
     const auto awaited = allocate<StreamAdapter>(*this, child, EntityId{0}, rights);
-    awaited->flowIn().listIsAwaited();
+    awaited->flowIn().awaitList();
     unannounced_.emplace(EntityInTree(&child, rights.tree), awaited);
     awaitChildren(*awaited);
   });
@@ -146,7 +146,7 @@ void Demuxer::awaitChildren(const StreamAdapter& adapter) {
 void Demuxer::adapterIs(const Ptr<StreamAdapter>& adapter) {
   adapters_[adapter->id()] = adapter;
   adaptersOfEntity_.emplace(adapter->entity(), adapter.get());
-  references_.areDueTo(adapter->entity(), true);
+  references_.sendAgain(adapter->entity(), true);
 }
 
 void Demuxer::adapterDel(StreamAdapter& adapter) {
@@ -154,7 +154,7 @@ void Demuxer::adapterDel(StreamAdapter& adapter) {
   const auto [begin, end] = adaptersOfEntity_.equal_range(adapter.entity());
   adaptersOfEntity_.erase(
       std::find_if(begin, end, [&](const auto& each) { return each.second == &adapter; }));
-  references_.areDueTo(adapter.entity(), false);
+  references_.sendAgain(adapter.entity(), false);
   references_.forget(adapter);
   adapters_.erase(adapter.id());
 }

@@ -47,7 +47,7 @@ class Demuxer : private Connection::User {
   /// Whether this end has given it.
   bool isOwnId(EntityId id) const noexcept { return id % 2 == static_cast<EntityId>(side_); }
   /// Raises an error if the peer can't give this identifier to an entity.
-  void requireFree(EntityId id);
+  void acceptId(EntityId id);
   /// Gives an entity the identifier under which the peer has announced it.
   void entityIdIs(Entity& entity, EntityId id, Rights rights);
   void adapterDel(StreamAdapter& adapter);

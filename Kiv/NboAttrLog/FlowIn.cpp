@@ -14,10 +14,10 @@ namespace Kiv::NboAttrLog {
 // 2. The first change that is heard of while a record is applied, to the same attribute and key, is
 // the record's own. All others are answers to it, and go out.
 //
-// 3. Between the markers of a collection, entries that the peer hasn't sent again carry the mark of
-// their reference word. It goes with any record of the entry, also if an observer raised an
-// exception, and what still has it at the closing marker is deleted. Lists of several peers share
-// the marks: one that found nothing to mark deletes nothing.
+// 3. Between the markers of a collection, entries that the peer hasn't sent again are in doubt:
+// they carry the mark of their reference word. It goes with any record of the entry, also if an
+// observer raised an exception, and what still has it at the closing marker is deleted. Lists of
+// several peers share the marks: one that found nothing to mark deletes nothing.
 //
 // 4. A received child gets its identifier while its parent tells of it, before any other observer
 // hears: so what these change in it goes out.
@@ -59,7 +59,7 @@ class FlowIn::Applied : public Change {
   Applied(const Applied&) = delete;
   ~Applied() {
     flowIn_.applied_ = nullptr;
-    if (flowIn_.open_) flowIn_.unmark(place, key);
+    if (flowIn_.open_) flowIn_.confirm(place, key);
   }
 
  private:
@@ -174,7 +174,7 @@ void FlowIn::applyPiece(const Entry& entry, std::uint32_t left, In& in) {
     const auto text = texts_.find(entry);
     if (text == texts_.end() || text->second.left != (left & ~furtherPiece))
       throwRangeException("a piece of a text that hasn't begun");
-    unmark(place, key);
+    confirm(place, key);
     std::string& arrived = text->second.arrived;
     arrived.resize(arrived.size() + size);
     in.read(arrived.data() + arrived.size() - size, size);
@@ -222,7 +222,7 @@ void FlowIn::applyReference(std::size_t place, void* key, In& in) {
   const EntityId id = sent & ~comesLater;
   const bool hasCome = id && id != sent;
   if (sent == isAwaited || (hasCome && !unresolved_.contains(entryOf(place, key))))
-    return unmark(place, key);
+    return confirm(place, key);
   const StreamAdapter* referred = id ? adapter_.demuxer().adapterOf(id) : nullptr;
   Entity* entity = referred ? entityOf(*referred, rowAt(place)) : nullptr;
   forget(place, key);
@@ -290,14 +290,14 @@ void FlowIn::takeChild(std::size_t place, const void* called, const void* furthe
   const void* const key = rowAt(place).isCollection ? called : nullptr;
   const Ptr<Entity> known = children_.at(place, key);
   const StreamAdapter* const its = children_.adapterAt(place, key);
-  unmark(place, key);
+  confirm(place, key);
   if (its && its->id() == id) return;
   if (children_.isNewer(place, key)) {
     demuxer.crossedInc();
     if (known && !its) adapter_.write(place, key);
     return demuxer.passOverRecord();
   }
-  demuxer.requireFree(id);
+  demuxer.acceptId(id);
   children_.forget(place, key);
   try {
     const Expect inTheWay(Exception::Id::nameInUse);
@@ -328,7 +328,7 @@ void FlowIn::bindChild(Entity* child) {
 // An observer may be told of a key that equals the record's.
 bool FlowIn::isOfRecord(std::size_t place, const void* key) const {
   return applied_ && applied_->place == place && !applied_->isHeard &&
-         (!key || isSameKey(*rowAt(place).access->key, key, applied_->key));
+         (!key || isSameValue(*rowAt(place).access->key, key, applied_->key));
 }
 
 // A child that is in the way goes before the new one is heard of.
@@ -368,7 +368,7 @@ void FlowIn::forget(const Entry& entry) {
 bool FlowIn::receiveListed(std::size_t place, const void* key) {
   if (!(unlisted_ & bit(place))) return false;
   const bool isNewer = !newer_.empty() && newer_.contains(entryOf(place, key));
-  if (isNewer) unmark(place, key);
+  if (isNewer) confirm(place, key);
   if (!rowAt(place).isCollection) listEnds(place);
   return isNewer;
 }
@@ -410,10 +410,10 @@ void FlowIn::applyEnvelope(AttributeId id, In& in) {
 
 void FlowIn::applyTransaction(std::size_t place, Transaction type) {
   if (type == Transaction::question) return answer(place);
-  if (type == Transaction::answer) return adapter_.answerHasCome(place);
+  if (type == Transaction::answer) return adapter_.takeAnswer(place);
   if (!rowAt(place).isCollection) return;
-  if (type == Transaction::begin) markEntries(place);
-  if (type == Transaction::end) deleteMarked(place);
+  if (type == Transaction::begin) doubtEntries(place);
+  if (type == Transaction::end) deleteDoubtful(place);
 }
 
 // What is marked here and not sent is newer than the list that follows, as is all that changes from
@@ -436,7 +436,7 @@ void FlowIn::applySyncMode(In& in) {
       applyTransaction(place, mode == resynchronising ? Transaction::begin : Transaction::end);
 }
 
-void FlowIn::markEntries(std::size_t place) {
+void FlowIn::doubtEntries(std::size_t place) {
   const CollectionAccess& entries = *rowAt(place).access->collection;
   const Entity* owner = adapter_.entity();
   for (PtrInterface* entry = entries.from(owner, nullptr); entry;
@@ -447,7 +447,7 @@ void FlowIn::markEntries(std::size_t place) {
   waitNoMore(place, place + 1);
 }
 
-void FlowIn::unmark(std::size_t place, const void* key) {
+void FlowIn::confirm(std::size_t place, const void* key) {
   const AttributeAccess& access = *rowAt(place).access;
   const Entity* owner = adapter_.entity();
   if (open_ & bit(place) && owner && access.get(owner, key))
@@ -455,7 +455,7 @@ void FlowIn::unmark(std::size_t place, const void* key) {
 }
 
 // An observer that lets the entity go ends it all.
-void FlowIn::deleteMarked(std::size_t place) {
+void FlowIn::deleteDoubtful(std::size_t place) {
   const bool isOpen = std::exchange(open_, open_ & ~bit(place)) & bit(place);
   Entity* const owner = adapter_.entity();
   const CollectionAccess& entries = *rowAt(place).access->collection;

@@ -31,7 +31,7 @@ class FlowIn {
   }
   /// The owner goes on to list all of the entity. Only where this end changes it too is that of
   /// note.
-  void listIsAwaited() noexcept {
+  void awaitList() noexcept {
     if (adapter_.rights().isWritableHere) unlisted_ = ~std::uint64_t{0};
   }
   /// A child has gone from here that the peer has under this identifier or, with 0, may have.
@@ -99,9 +99,9 @@ class FlowIn {
 
   void applyTransaction(std::size_t place, Transaction type);
   void applySyncMode(In& in);
-  void markEntries(std::size_t place);
-  void unmark(std::size_t place, const void* key);
-  void deleteMarked(std::size_t place);
+  void doubtEntries(std::size_t place);
+  void confirm(std::size_t place, const void* key);
+  void deleteDoubtful(std::size_t place);
   void answer(std::size_t place);
   void overtake(std::size_t place, const void* key);
   void forget(std::size_t place, const void* key);

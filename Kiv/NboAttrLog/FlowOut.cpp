@@ -183,7 +183,7 @@ void FlowOut::listAgain() {
                               Transaction::question);
 }
 
-void FlowOut::answerHasCome(std::size_t place) {
+void FlowOut::takeAnswer(std::size_t place) {
   if (!(unlisted_ | again_)) adapter_.demuxer().schedule(adapter_);
   asked_ &= ~bit(place);
   unlisted_ |= bit(place);

@@ -42,7 +42,7 @@ class FlowOut {
   void askFirst();
   /// Whether the peer has been asked for this collection. Until it answers, nothing of it is sent.
   bool isAsked(std::size_t place) const noexcept { return asked_ & bit(place); }
-  void answerHasCome(std::size_t place);
+  void takeAnswer(std::size_t place);
 
   template <class Use>
   void forEachMark(std::size_t place, const Use& use) const {

@@ -33,7 +33,7 @@ std::optional<EntityId> References::refer(const StreamAdapter& adapter, std::siz
 }
 
 // What a peer may change stays when its entity leaves the trees: it may have answered to that.
-void References::areDueTo(const Entity* entity, bool isKnown) {
+void References::sendAgain(const Entity* entity, bool isKnown) {
   std::vector<Reference> due;  // marking them may forget others
   for (auto next = byEntity_.lower_bound({entity, {}});
        next != byEntity_.end() && next->first == entity; ++next)

@@ -22,8 +22,8 @@ class References {
   /// the peer has been told.
   std::optional<EntityId> refer(const StreamAdapter& adapter, std::size_t place, const void* key,
                                 const Entity* entity);
-  /// The peer has just got the entity, or lost it.
-  void areDueTo(const Entity* entity, bool isKnown);
+  /// The peer has just got the entity, or lost it: so what refers to that has changed for it.
+  void sendAgain(const Entity* entity, bool isKnown);
   /// The entry has changed, here or at the peer.
   void forget(const StreamAdapter& adapter, std::size_t place, const void* key);
   /// The attribute is about to be sent whole.
