@@ -87,13 +87,14 @@ static void replace(const Descriptor& in, const std::string& name, mode_t mode) 
 }
 
 // The process's umask may hide a new folder from the readers of other users: chmod ignores it. And
-// another writer's clean-up may remove it before it is opened, or somebody else take the name.
-// Writers of root take turns: one could move away what another one has just made.
+// another writer's clean-up may remove it before it is opened, or somebody else take the name,
+// again and again: on a busy machine he won ten times in a row. Writers of root take turns: one
+// could move away what another one has just made.
 static Descriptor makeFolder(const Descriptor& in, const std::string& name, mode_t mode) {
   const bool isRoot = ::geteuid() == 0;
   if (isRoot) Pelto::lockFolder(in.get(), std::chrono::milliseconds(100));
   int reason = 0;
-  for (int tries = 0; tries < 10; ++tries) {
+  for (int tries = 0; tries < 100; ++tries) {
     const bool isNew = ::mkdirat(in.get(), name.c_str(), mode) == 0;
     if (!isNew && errno != EEXIST) break;
     Descriptor folder = openAsItIs(in, name);
