@@ -42,7 +42,7 @@ void read(const Store& store, std::size_t entries, int reader, Round& round) {
   auto lookUp = [&](int count) {
     for (int i = 0; i < count; ++i)
       if (!lookup.get(keys() + value.parity(), value))
-        throw std::runtime_error("record lost or torn");
+        throw std::runtime_error(std::string(Store::name) + ": record lost or torn");
     keep(value);
   };
 
