@@ -24,10 +24,6 @@ Entity* Children::at(std::size_t place, const void* key) const {
   return static_cast<Entity*>(const_cast<void*>(adapter_.get(adapter_.rowAt(place), key)));
 }
 
-StreamAdapter* Children::adapterAt(std::size_t place, const void* key) const {
-  return adapter_.demuxer().adapterOf(at(place, key), adapter_.rights().tree);
-}
-
 // If the peer has yet to hear of an older one, it never heard of this one.
 void Children::leave(std::size_t place, const void* key, EntityId id) {
   Gone& gone = gone_[entryOf(place, key)];

@@ -16,8 +16,6 @@ class Children {
 
   /// Null if there is none.
   Entity* at(std::size_t place, const void* key) const;
-  /// Null if the peer doesn't know the child.
-  StreamAdapter* adapterAt(std::size_t place, const void* key) const;
 
   /// One has gone from here that the peer has under this identifier or, with 0, may have.
   void leave(std::size_t place, const void* key, EntityId id);

@@ -289,7 +289,7 @@ void FlowIn::takeChild(std::size_t place, const void* called, const void* furthe
   Demuxer& demuxer = adapter_.demuxer();
   const void* const key = rowAt(place).isCollection ? called : nullptr;
   const Ptr<Entity> known = children_.at(place, key);
-  const StreamAdapter* const its = children_.adapterAt(place, key);
+  const StreamAdapter* const its = demuxer.adapterOf(known.get(), adapter_.rights().tree);
   confirm(place, key);
   if (its && its->id() == id) return;
   if (children_.isNewer(place, key)) {
