@@ -67,10 +67,12 @@ class KlastMap : public ControlBase {
     return std::make_unique<KlastBaseDummy<K, V>>(debugHandler(), name_, ops_, std::move(held));
   }
 
-  void ownerHears(bool isHearing) final { notify_ = isHearing ? entityNotify_ : Notify<K, V>(); }
-  void collectionChanged() final { notify_.collectionFn(); }
+  void ownerHears(bool isHearing) final {
+    notify_ = std::make_shared<Notify<K, V>>(isHearing ? entityNotify_ : Notify<K, V>());
+  }
+  void collectionChanged() final { SharedNotify<K, V>(notify_)->collectionFn(); }
 
-  Notify<K, V> notify_;  // what the implementations call
+  SharedNotify<K, V> notify_ = std::make_shared<Notify<K, V>>();  // what the implementations call
   const Ops<K, V> ops_{};
   V removed_{};
 };

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <utility>
 
 #include "Kiv/Exception.h"
@@ -25,6 +26,11 @@ struct Notify {
   std::function<void(const K&)> keyFn;     // a key shadow has a new or changed key
   std::function<void(const K&)> keyDelFn;  // either has dropped one
 };
+
+/// Who calls one holds it until that returns: the owner may leave the table meanwhile, and choose
+/// others.
+template <class K, class V>
+using SharedNotify = std::shared_ptr<const Notify<K, V>>;
 
 /// Calls what belongs to the owner. A fault in there must not cost it the changes that follow.
 template <class Call>

@@ -34,7 +34,7 @@ class KeyShadowStore final : public ShadowStore<K, V, KeyShadowSlot<K, V>> {
 
  public:
   KeyShadowStore(Pelto::Platform::DebugHandler& handler, const Ops<K, V>& ops,
-                 const KlastReader<K, V>& reader, const Notify<K, V>& owner, bool notifyFlush)
+                 const KlastReader<K, V>& reader, const SharedNotify<K, V>& owner, bool notifyFlush)
       : Base(handler, ops, reader, owner, notifyFlush),
         handler_(handler),
         fenix_(handler, reader.rootPath(), "fenix", false) {}

@@ -21,7 +21,7 @@ template <class K, class V>
 class KlastShadow final : public KlastBase<K, V> {
  public:
   /// The owner's callbacks may change.
-  KlastShadow(ControlBase& front, const Ops<K, V>& ops, const Notify<K, V>& owner)
+  KlastShadow(ControlBase& front, const Ops<K, V>& ops, const SharedNotify<K, V>& owner)
       : KlastBase<K, V>(ops),
         path_(front.name()),
         reader_(front.debugHandler(), front.name(), ops),
@@ -71,7 +71,8 @@ class KlastShadow final : public KlastBase<K, V> {
   }
 
  private:
-  std::unique_ptr<ShadowStoreBase<K, V>> newStore(ControlBase& front, const Notify<K, V>& owner) {
+  std::unique_ptr<ShadowStoreBase<K, V>> newStore(ControlBase& front,
+                                                  const SharedNotify<K, V>& owner) {
     const bool notifyFlush = front.descriptor().notifyFlush;
     if (front.mode() == KlastType::keyshadow)
       return std::make_unique<KeyShadowStore<K, V>>(front.debugHandler(), this->ops_, reader_,

@@ -48,7 +48,7 @@ class ShadowStore : public ShadowStoreBase<K, V> {
  public:
   /// The owner's callbacks may change.
   ShadowStore(Pelto::Platform::DebugHandler& handler, const Ops<K, V>& ops,
-              const KlastReader<K, V>& reader, const Notify<K, V>& owner, bool notifyFlush)
+              const KlastReader<K, V>& reader, const SharedNotify<K, V>& owner, bool notifyFlush)
       : ops_(ops),
         log_(handler, "Klast/KlastShadow", "ShadowStore::"),
         reader_(reader),
@@ -86,7 +86,7 @@ class ShadowStore : public ShadowStoreBase<K, V> {
   const Ops<K, V>& ops_;
   const Tracer log_;
   const KlastReader<K, V>& reader_;
-  const Notify<K, V>& owner_;
+  const SharedNotify<K, V>& owner_;
   const bool notifyFlush_;
   bool initialized_ = false;
   LocalArray<Copy> slots_;
@@ -142,7 +142,7 @@ template <class K, class V, class Copy>
 void ShadowStore<K, V, Copy>::tellOfRecord(const Mem::VersionAnchor& anchor) {
   toldKey_ = &ops_.keyOf(record_);
   toldAnchor_ = anchor;
-  tellOwner([this] { Copy::tell(owner_, record_); });
+  tellOwner([this, owner = owner_] { Copy::tell(*owner, record_); });
   toldKey_ = nullptr;
 }
 
@@ -151,7 +151,7 @@ void ShadowStore<K, V, Copy>::tellOfRemoved(const K& key) {
   toldKey_ = &key;
   toldAnchor_ = {};
   isToldRemoved_ = true;
-  tellOwner([&] { owner_.keyDelFn(key); });
+  tellOwner([&key, owner = owner_] { owner->keyDelFn(key); });
   isToldRemoved_ = false;
   toldKey_ = nullptr;
 }

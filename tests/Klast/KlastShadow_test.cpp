@@ -41,9 +41,14 @@ class Table final : public Front {
       ++collections;
       heard = contents();
     };
-    entityNotify_.valueFn = [this](const Record& record) { hear(record.key, record.value); };
+    // The second word is there as long as the function is: a sanitizer sees if it isn't.
+    const std::array<int*, 3> isThere{&calls, &calls, &calls};
+    entityNotify_.valueFn = [this, isThere](const Record& record) {
+      hear(record.key, record.value);
+      EXPECT_GT(*isThere[1], 0);
+    };
     entityNotify_.keyFn = [this](RecordKey key) { hear(key, safeLookup(key)); };
-    entityNotify_.keyDelFn = [this](RecordKey key) {
+    entityNotify_.keyDelFn = [this, isThere](RecordKey key) {
       ++calls;
       ++removals;
       called.insert(key.number);
@@ -51,6 +56,7 @@ class Table final : public Front {
       const bool mayBeNew = collections > 0 && mode() == KlastType::keyshadow;
       EXPECT_TRUE(heard.erase(key.number) || mayBeNew) << key;
       if (during) during();
+      EXPECT_GT(*isThere[1], 0);
     };
     init(options);
   }
@@ -540,7 +546,7 @@ TEST_P(Shadows, ComeBackToOwnersThatThrow) {
   EXPECT_EQ(shadow.members(), 1);
 
   const RecordOps ops;
-  const Klast::Notify<RecordKey, Record> nobody;
+  const auto nobody = std::make_shared<const Klast::Notify<RecordKey, Record>>();
   Klast::KlastReader<RecordKey, Record> reader(shadow.debugHandler(), "table", ops);
   Klast::ShadowStore<RecordKey, Record> copy(shadow.debugHandler(), ops, reader, nobody, false);
   Klast::ShadowFollower follower(shadow, reader, copy, reader.counters(), reader.rootPath());
