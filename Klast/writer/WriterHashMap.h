@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <bit>
 #include <cstdint>
 
@@ -47,7 +48,7 @@ class WriterHashMap {
   bool next(const K& key, V& value, IterHint& hint) const;
 
   // These keep the runs of the buckets short, whatever the number of records.
-  /// After a new record. Throws Pelto::MemoryResourceException without room for more buckets.
+  /// After a new record.
   void maybeGrowBuckets() {
     if (slots_.header()->occupiedSlots > buckets_.numBuckets()) [[unlikely]]
       growBuckets();
@@ -84,6 +85,7 @@ class WriterHashMap {
   BucketWriterTable buckets_;
   Writer::Counters& counters_;
   SlotWriterTable& slots_;
+  std::uint32_t postponed_ = 0;  // new records until it is tried again to have more buckets
 };
 
 /// The slot that a walk through a bucket's run has come to.
@@ -206,14 +208,23 @@ std::uint32_t WriterHashMap<K, V>::endOfRun(std::uint32_t bucket, std::uint32_t 
   }
 }
 
-// The new buckets begin where their half of the old runs does.
+// The new buckets begin where their half of the old runs does. Without room for them the runs get
+// longer, and nobody lacks a record. It is tried again after as many new ones as there are.
 template <class K, class V>
 void WriterHashMap<K, V>::growBuckets() {
   const std::uint32_t old = buckets_.numBuckets(), buckets = old * 2;
-  if (const std::uint32_t records = slots_.header()->occupiedSlots; records > slots_.capacity())
+  const std::uint32_t records = slots_.header()->occupiedSlots;
+  if (records > slots_.capacity())
     corrupt("growBuckets", "bad occupiedSlots: ", records, " capacity:", slots_.capacity());
+  postponed_ = std::min(postponed_, records);  // there may have been many more
+  if (postponed_ > 0) return void(--postponed_);
   log_(2, "growBuckets", "growing from: ", old, " to: ", buckets);
-  buckets_.resize(buckets);
+  try {
+    buckets_.resize(buckets);
+  } catch (const Pelto::MemoryResourceException& full) {
+    postponed_ = records;
+    return log_(0, "growBuckets", "goes on with ", old, " buckets: ", full.msg());
+  }
   for (std::uint32_t bucket = 0; bucket < old; ++bucket)
     buckets_[bucket + old].setRefAtomic(linkAt(endOfRun(bucket, buckets)).ref(),
                                         Ref::versionIncrement);

@@ -121,6 +121,12 @@ struct SharedWriter : testing::Test {
     return writer;
   }
 
+  std::uint32_t numBuckets() {
+    Klast::Reader::Counters counters;
+    Klast::BucketReaderTable buckets(handler, path, counters);
+    return buckets.attach() ? buckets.liveCount().value : 0;
+  }
+
   const TablesFolder folder;
   const Klast::RootPath path{"table"};
   Pelto::EventLoop loop;
@@ -302,13 +308,13 @@ TEST_F(SharedWriter, doesWithoutRoom) {
   Record removed;
   for (std::uint32_t i = 0; i < 200; ++i) writer->remove(RecordKey{i}, removed);
   const FileSizeLimit full(0);
-  int failures = 0;
-  for (std::uint32_t i = 0; i < 200; ++i) try {
-      writer->write(Record(RecordKey{i}, i), true);
-    } catch (const Pelto::MemoryResourceException&) {
-      ++failures;  // there is no room for more buckets
-    }
-  EXPECT_GT(failures, 1);
+  for (std::uint32_t i = 0; i < 200; ++i) writer->write(Record(RecordKey{i}, i), true);
+  const std::size_t told = log.find("goes on with 256 buckets");
+  EXPECT_NE(told, log.npos);
+  EXPECT_EQ(log.find("goes on with", told + 1), log.npos) << "it tries again at each record";
+  for (std::uint32_t i = 0; i < 290; ++i) writer->remove(RecordKey{i}, removed);
+  for (std::uint32_t i = 0; i < 290; ++i) writer->write(Record(RecordKey{i}, i), true);
+  EXPECT_EQ(numBuckets(), 256u) << "there is room for so many";
   EXPECT_TRUE(writer->remove(RecordKey{1}, removed));
   const auto before = contents(*writer);
   EXPECT_EQ(before.size(), 299u);
