@@ -113,9 +113,10 @@ void ConquerWriter::growPositions(std::uint32_t slots) try {
       text("ConquerPos::resize() unable to allocate memory for ", slots, " slots"));
 }
 
+/// Where the notification is that the slot's next one replaces, or none.
 // notify() needs it for each change, and most often that is next to nothing: a call would cost
 // more.
-[[gnu::always_inline]] inline bool ConquerWriter::tombstone(std::uint32_t slot) {
+[[gnu::always_inline]] inline std::uint32_t ConquerWriter::replaceable(std::uint32_t slot) const {
   const std::uint32_t pos = positionOf(slot, positions_), capacity = room(currentId_).capacity;
   if (pos >= capacity) {
     // Somebody wrote over the notification, so it wasn't copied when the queue got shorter.
@@ -123,29 +124,36 @@ void ConquerWriter::growPositions(std::uint32_t slots) try {
       corrupt("tombstone() conquer index out-of-range, tomb:", pos, " max:", capacity,
               " slot:", slot);
     log_(9, "tombstone", "slot:", slot, " not in conquer");
-    return false;
+    return none;
   }
-  Header& table = *current();
+  const Header& table = *current();
   if (table[pos].slot() != slot)
     corrupt("tombstone() conquer slot mismatch, slot:", table[pos].slot(), " index:", slot);
   if (queue()->isInCorral(table[pos].sequence())) {
     log_(9, "tombstone", "ignoring tomb.seq:", table[pos].sequence(),
          " corralStart:", queue()->corralStart, " corralEnd: ", queue()->corralEnd);
-    return false;
+    return none;
   }
   log_(9, "tombstone", "tombstoning ", pos, " with sequence:", table[pos].sequence(), " for slot ",
        slot, " currentPos ", table.currentPos());
-  table[pos].slotIs(Notification::tombstone);
-  positions_[slot] = none;
+  return pos;
+}
+
+void ConquerWriter::tombstone(std::uint32_t pos) noexcept {
+  (*current())[pos].slotIs(Notification::tombstone);
   ++counters_.tombstones;
-  return true;
 }
 
 void ConquerWriter::withdraw(std::uint32_t slot) {
-  if (tombstone(slot)) --counters_.uniqueNotifications;
+  const std::uint32_t pos = replaceable(slot);
+  if (pos == none) return;
+  tombstone(pos);
+  positions_[slot] = none;
+  --counters_.uniqueNotifications;
 }
 
-// All that can fail comes before the first change.
+// All that can fail comes before the first change. The new notification is there before the old one
+// goes: or a shadow that passes over that would believe to have all.
 void ConquerWriter::notify(std::uint32_t slot) {
   log_(9, "notify", "notifying slot ", slot);
   if (slot >= positions_.size()) growPositions(std::max(slot + 1, 2 * slot));
@@ -154,13 +162,16 @@ void ConquerWriter::notify(std::uint32_t slot) {
     compact(prune());
     table = current();
   }
-  if (!tombstone(slot)) ++counters_.uniqueNotifications;
-  const std::uint32_t pos = table->currentPos();
+  const std::uint32_t replaced = replaceable(slot), pos = table->currentPos();
   (*table)[pos].write(++sequence_, slot);
+  table->currentPosIs(pos + 1);
   ++counters_.notifies;
   const bool isCorralOpen = queue()->corralStart && !queue()->corralEnd;
-  if (!isCorralOpen) positions_[slot] = pos;
-  table->currentPosIs(pos + 1);
+  positions_[slot] = isCorralOpen ? none : pos;
+  if (replaced == none)
+    ++counters_.uniqueNotifications;
+  else
+    tombstone(replaced);
   counters_.sequence = sequence_;
   doKickSleepers();
 }

@@ -94,8 +94,8 @@ class ConquerWriter : public Conquer, public Mem::WriterKickSm {
   void resize(ConquerTableId id, std::uint32_t notifications);
   void growPositions(std::uint32_t slots);
 
-  /// Answers whether the slot had a notification that is none any more.
-  bool tombstone(std::uint32_t slot);
+  std::uint32_t replaceable(std::uint32_t slot) const;
+  void tombstone(std::uint32_t pos) noexcept;
   Room& room(ConquerTableId id) noexcept { return rooms_[static_cast<std::size_t>(id)]; }
   const Room& room(ConquerTableId id) const noexcept {
     return rooms_[static_cast<std::size_t>(id)];
