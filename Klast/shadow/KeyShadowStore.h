@@ -18,10 +18,13 @@ struct KeyShadowSlot : ShadowLink {
     return true;
   }
   const V* record(const KlastReader<K, V>& reader, std::uint32_t slot, V& room) const {
-    if (!reader.safeValue(slot, room)) return nullptr;
-    if (room.fwkKey() == held) return &room;
-    ++reader.counters().shadowKeyMismatches;
-    return nullptr;
+    if (reader.safeValue(slot, room)) {
+      if (room.fwkKey() == held) return &room;
+      ++reader.counters().shadowKeyMismatches;
+    }
+    bool found;
+    reader.lookup(held, found, &room);  // it may have moved since
+    return found ? &room : nullptr;
   }
   static const V& answer(const V& told, V* out) { return out ? *out = told : told; }
   static void tell(const Notify<K, V>& owner, const V& record) { owner.keyFn(record.fwkKey()); }

@@ -459,6 +459,17 @@ TEST_P(Shadows, HearNothingOfRecordsThatHaveMoved) {
   EXPECT_EQ(shadow.calls, GetParam() == KlastType::shadow ? 200 : 256);
 }
 
+// Its records are read from the writer's memory, also those that have moved there since.
+TEST_P(Shadows, FindRecordsThatHaveMoved) {
+  Table writer(writing());
+  for (std::uint32_t i = 0; i < 256; ++i) writer.write(i, i);
+  Table shadow({.mode = GetParam(), .localMem = false});
+  settle(loop);
+  for (std::uint32_t i = 0; i < 200; ++i) writer.remove(i);
+  EXPECT_GT(writer.writerCounters().slotShrinks, 0);
+  for (std::uint32_t i = 200; i < 256; ++i) EXPECT_EQ(shadow.safeLookup({i}), i);
+}
+
 // The same while they compare their copies: the first removals come before, the others so many
 // slices later.
 TEST_P(Shadows, HearNothingOfMovesWhileTheyCompare) {
