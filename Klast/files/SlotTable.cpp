@@ -34,14 +34,13 @@ static std::string_view nameIn(const std::array<char, 64>& field) {
 }
 
 void SlotTable::Header::format(DebugHandler& handler, std::uint32_t slots, std::uint32_t maxSize,
-                               std::uint32_t fenixId, const std::string& valueTypeName,
-                               std::uint32_t sizeOfValue, std::uint32_t sizeOfSlot,
+                               std::uint32_t fenixId, const std::string& valueTypeName, Sizes sizes,
                                const std::string& classTypeName) {
   magic = magicOfSlots;
   version = versionOfSlots;
   fenix = fenixId;
-  valueSize = sizeOfValue;
-  slotSize = sizeOfSlot;
+  valueSize = sizes.value;
+  slotSize = sizes.slot;
   maxSlots = maxSize;
   formatTag = 2;
   occupiedSlots = 0;
@@ -61,13 +60,12 @@ std::uint32_t SlotTable::Header::doHash() const {
   return sum;
 }
 
-bool SlotTable::Header::validate(DebugHandler& handler, std::uint32_t fileSize,
-                                 std::uint32_t sizeOfSlot, std::uint32_t wanted,
-                                 std::string& reason) const {
+bool SlotTable::Header::validate(DebugHandler& handler, std::uint32_t fileSize, Sizes sizes,
+                                 std::uint32_t wanted, std::string& reason) const {
   const std::uint32_t count = numSlots.value;
-  if (fileSize < size(0, sizeOfSlot))
+  if (fileSize < size(0, sizes.slot))
     reason = text("SlotTable::Header::validate() bad header file size: ", fileSize,
-                  " wanted:", size(0, sizeOfSlot));
+                  " wanted:", size(0, sizes.slot));
   else if (magic != magicOfSlots)
     reason = text("SlotTable::Header::validate() bad magic: ", std::hex,
                   std::bit_cast<std::uint64_t>(magic));
@@ -77,14 +75,17 @@ bool SlotTable::Header::validate(DebugHandler& handler, std::uint32_t fileSize,
     reason = text("SlotTable::validate() bad fenix:", std::hex, fenix, " wanted:", wanted);
   else if (const std::uint32_t sum = doHash(); sum != hash)
     reason = text("SlotTable::Header::validate() checksum fail: ", std::hex, sum, " != ", hash);
+  else if (valueSize != sizes.value || slotSize != sizes.slot)
+    reason = text("SlotTable::Header::validate() another type of record, valueSize:", valueSize,
+                  " slotSize:", slotSize, " wanted:", sizes.value, " and ", sizes.slot);
   else if (occupiedSlots > count)
     reason = text("SlotTable::Header::validate() bad occupiedSlots: ", occupiedSlots,
                   " num slots: ", numSlots);
   else if (freeSlots >= count && freeSlots != Ref::end)
     reason = text("SlotTable::Header::validate() bad freeSlots: ", freeSlots, " slots: ", count);
-  else if (fileSize < size(count, sizeOfSlot))
+  else if (fileSize < size(count, sizes.slot))
     reason = text("SlotTable::Header::validate() bad shmem size:", fileSize,
-                  " wanted:", size(count, sizeOfSlot), " for ", count, " slots");
+                  " wanted:", size(count, sizes.slot), " for ", count, " slots");
   else if (mostSlots < count)
     reason = text("SlotTable::Header::validate bad mostSlots:", mostSlots, " numSlots:", count);
   else

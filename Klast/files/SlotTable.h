@@ -54,6 +54,11 @@ struct Slot {
 /// the writer and the readers of a table have in common.
 class SlotTable {
  public:
+  /// Of a record, and of the slot around it.
+  struct Sizes {
+    std::uint32_t value, slot;
+  };
+
   /// All words behind `hash` change while readers look.
   struct Header {
     std::array<char, 8> magic;
@@ -74,12 +79,12 @@ class SlotTable {
     /// Fills in a new file's header. Throws Pelto::InvalidInitializeException if a name is too
     /// long.
     void format(Pelto::Platform::DebugHandler& handler, std::uint32_t slots, std::uint32_t maxSize,
-                std::uint32_t fenixId, const std::string& valueTypeName, std::uint32_t sizeOfValue,
-                std::uint32_t sizeOfSlot, const std::string& classTypeName);
-    /// Whether a file of this size and with slots of this size can have this header; `reason` then
-    /// says why not. Any writer's will do if `wanted` is 0.
-    bool validate(Pelto::Platform::DebugHandler& handler, std::uint32_t fileSize,
-                  std::uint32_t sizeOfSlot, std::uint32_t wanted, std::string& reason) const;
+                std::uint32_t fenixId, const std::string& valueTypeName, Sizes sizes,
+                const std::string& classTypeName);
+    /// Whether a file of this size and with records of these sizes can have this header; `reason`
+    /// then says why not. Any writer's will do if `wanted` is 0.
+    bool validate(Pelto::Platform::DebugHandler& handler, std::uint32_t fileSize, Sizes sizes,
+                  std::uint32_t wanted, std::string& reason) const;
     void trace(Pelto::Platform::DebugHandler& handler) const;
     std::uint32_t doHash() const;
   };
@@ -88,7 +93,7 @@ class SlotTable {
   static constexpr std::uint64_t size(std::uint64_t slots, std::uint32_t sizeOfSlot) noexcept {
     return sizeof(Header) + (slots + 1) * sizeOfSlot;
   }
-  std::uint64_t size(std::uint64_t slots) const noexcept { return size(slots, slotSize_); }
+  std::uint64_t size(std::uint64_t slots) const noexcept { return size(slots, sizes_.slot); }
 
   static constexpr Mem::VerU32 Header::*countWord = &Header::numSlots;
 
@@ -96,22 +101,19 @@ class SlotTable {
 
  protected:
   SlotTable(Pelto::Platform::DebugHandler& handler, const RootPath& path, bool localMem,
-            std::uint32_t sizeOfSlot)
-      : handler_(handler),
-        path_(path),
-        slotSize_(sizeOfSlot),
-        region_(handler, path, "slots", localMem) {}
+            Sizes sizes)
+      : handler_(handler), path_(path), sizes_(sizes), region_(handler, path, "slots", localMem) {}
   SlotTable(const SlotTable&) = delete;
   ~SlotTable() = default;
 
   bool isSound(const Header& header, std::uint32_t fileSize, std::uint32_t fenixId,
                std::string& reason) const {
-    return header.validate(handler_, fileSize, slotSize_, fenixId, reason);
+    return header.validate(handler_, fileSize, sizes_, fenixId, reason);
   }
 
   Pelto::Platform::DebugHandler& handler_;
   const RootPath& path_;
-  const std::uint32_t slotSize_;
+  const Sizes sizes_;
   Mem::SharedMemWrapper region_;
   Header* header_ = nullptr;  // where it is mapped
 };

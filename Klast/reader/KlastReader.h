@@ -184,6 +184,8 @@ bool KlastReader<K, V>::initialize() {
   if (this->initialized_) return true;
   const auto fails = [&](const char* why) {
     log_(0, function, "failed to ", why);
+    buckets_.detach();
+    slots_.detach();
     return false;
   };
   if (!buckets_.attach()) return fails("attach to buckets");

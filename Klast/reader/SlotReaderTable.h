@@ -11,7 +11,7 @@ class SlotReaderTable : public FollowedTable<SlotTable> {
  public:
   SlotReaderTable(Pelto::Platform::DebugHandler& handler, const RootPath& path,
                   Reader::Counters& counters)
-      : FollowedTable(handler, path, counters, std::uint32_t{sizeof(Slot<V>)}) {}
+      : FollowedTable(handler, path, counters, Sizes{sizeof(V), sizeof(Slot<V>)}) {}
 
   /// Null while nothing is mapped. What it says is as new as the look at it.
   const Header* header() const noexcept { return header_; }

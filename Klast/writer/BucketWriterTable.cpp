@@ -1,6 +1,6 @@
 #include "Klast/writer/BucketWriterTable.h"
 
-#include "Klast/writer/attachFile.h"
+#include "Klast/writer/files.h"
 #include "Mem/page.h"
 #include "Pelto/DebugHandler.h"
 #include "Pelto/Exception.h"
@@ -11,12 +11,19 @@ using Pelto::Util::text;
 
 bool BucketWriterTable::attach(std::uint32_t fenixId) {
   detach();
-  const bool isReplaced = attachFile(
-      log_, "attach", region_, Buckets::least, [this](std::uint32_t buckets) { map(buckets); },
-      [&](std::uint32_t fileSize) { return bucketsIn(fileSize, fenixId); },
-      [&] { header_->format(fenixId); });
+  const bool isKept = takeOverFile(
+      region_, Buckets::least, [this](std::uint32_t buckets) { map(buckets); },
+      [&](std::uint32_t fileSize) { return bucketsIn(fileSize, fenixId); });
+  if (isKept) header_->trace(handler_);
+  return isKept;
+}
+
+void BucketWriterTable::create(std::uint32_t fenixId) {
+  makeFile(log_, "attach", region_, [&] {
+    map(Buckets::least);
+    header_->format(fenixId);
+  });
   header_->trace(handler_);
-  return isReplaced;
 }
 
 /// How many buckets the file has, or 0 if it can't be taken over.

@@ -17,8 +17,9 @@ class BucketWriterTable : public BucketTable {
         log_(handler, "Klast/BucketWriter", "BucketWriter::"),
         counters_(counters) {}
 
-  /// As SlotWriterTable::attach().
+  // As those of SlotWriterTable.
   bool attach(std::uint32_t fenixId);
+  void create(std::uint32_t fenixId);
   /// Makes room for so many buckets. Readers don't hear of it yet.
   void resize(std::uint32_t buckets);
   /// Readers use so many from now on.

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "Kiv/Exception.h"
-#include "Klast/writer/attachFile.h"
+#include "Klast/writer/files.h"
 #include "Mem/page.h"
 #include "Pelto/DebugHandler.h"
 #include "Pelto/Exception.h"
@@ -29,31 +29,42 @@ static std::uint32_t capacityOf(std::uint64_t bytes) {
 
 // Files.
 
+static std::uint32_t leastCapacity() { return capacityOf(Mem::pageSize_); }
+
 bool ConquerWriter::attach(std::uint32_t fenixId) {
   detach();
-  const bool isFirstNew = attachConquer(ConquerTableId::primary, fenixId);
-  const bool isSecondNew = attachConquer(ConquerTableId::secondary, fenixId);
+  if (!attachConquer(ConquerTableId::primary, fenixId) ||
+      !attachConquer(ConquerTableId::secondary, fenixId))
+    return false;
   getTable();
-  return isFirstNew || isSecondNew;
+  return true;
 }
 
 bool ConquerWriter::attachConquer(ConquerTableId id, std::uint32_t fenixId) {
-  constexpr char function[] = "attachConquer";
-  const std::uint32_t inNew = capacityOf(Mem::pageSize_);
   const auto itemsIn = [&](std::uint32_t fileSize) {
     std::string reason;
     const Header& found = *header(id);
     if (found.fenix != fenixId || !found.validate(log_.handler(), fileSize, fenixId, reason))
       return 0u;
-    log_(2, function, "to existing ", region(id).getFilename());
+    log_(2, "attachConquer", "to existing ", region(id).getFilename());
     return found.notifications.value;
   };
-  const bool isReplaced = attachFile(
-      log_, function, region(id), inNew, [&](std::uint32_t capacity) { map(id, capacity); },
-      itemsIn, [&] { header(id)->format(fenixId, inNew); });
-  if (isReplaced) sequence_ = 0;
-  header(id)->trace(log_.handler());
-  return isReplaced;
+  const bool isKept = takeOverFile(
+      region(id), leastCapacity(), [&](std::uint32_t capacity) { map(id, capacity); }, itemsIn);
+  if (isKept) header(id)->trace(log_.handler());
+  return isKept;
+}
+
+void ConquerWriter::create(std::uint32_t fenixId) {
+  for (const ConquerTableId id : {ConquerTableId::primary, ConquerTableId::secondary}) {
+    makeFile(log_, "attachConquer", region(id), [&] {
+      map(id, leastCapacity());
+      header(id)->format(fenixId, leastCapacity());
+    });
+    header(id)->trace(log_.handler());
+  }
+  getTable();
+  goOnFrom({});
 }
 
 void ConquerWriter::map(ConquerTableId id, std::uint64_t notifications) {
@@ -82,13 +93,16 @@ void ConquerWriter::removeFiles() const {
   for (const Mem::SharedMemWrapper& each : regions_) each.removeFile();
 }
 
-// Whole pages are used up.
+// Whole pages are used up. Wherever the writer is killed, the file has room for what its header
+// says.
 void ConquerWriter::resize(ConquerTableId id, std::uint32_t notifications) {
   Mem::SharedMemWrapper& file = region(id);
   const std::uint32_t whole = Mem::roundUpToWholePage(size(notifications));
   const std::uint32_t capacity = capacityOf(whole), old = room(id).capacity;
   log_(2, "resize", file.getFilename(), " from ", old, " to ", capacity, " notifications");
   const void* const before = file.base();
+  const auto publish = [&] { header(id)->notifications.storeAtomic(capacity, 1); };
+  if (capacity < old) publish();
   if (!file.resize(Mem::clamped(size(capacity))))
     throw Pelto::MemoryResourceException(
         text("ConquerWriter::resize() failed to resize ", file.getFilename(), " from ", old, " to ",
@@ -98,7 +112,7 @@ void ConquerWriter::resize(ConquerTableId id, std::uint32_t notifications) {
          static_cast<void*>(file.base()));
     ++counters_.conquerRemaps;
   }
-  header(id)->notifications.storeAtomic(capacity, 1);
+  if (capacity > old) publish();
   room(id) = {capacity,
               whole == Mem::pageSize_ ? 0 : capacityOf(Mem::roundUpToWholePage(whole / 2))};
   ++counters_.conquerResizes;
@@ -455,6 +469,22 @@ void ConquerWriter::goOnFrom(Contents found) noexcept {
   positions_ = std::move(found.positions);
   counters_.uniqueNotifications = found.live;
   counters_.sequence = sequence_ = found.newest;
+}
+
+// The newest one stays, as ever, but names no slot.
+void ConquerWriter::forget(std::uint32_t fenixId) {
+  const std::uint32_t end = current()->currentPos();
+  const bool isPossible = end > 0 && end <= room(currentId_).capacity;
+  const std::uint64_t newest = isPossible ? (*current())[end - 1].sequence() : 0;
+  if (newest == 0 || newest < queue()->minSeq()) return create(fenixId);
+  Header& next = *header(otherId());
+  next[0].write(newest, Notification::tombstone);
+  next.currentPosIs(1);
+  queue()->corralStart = queue()->corralEnd = 0;
+  queue()->minSeqIs(newest);
+  queue()->current.storeAtomic(static_cast<std::uint32_t>(otherId()), 1);
+  getTable();
+  goOnFrom({.positions = {}, .newest = newest});
 }
 
 bool ConquerWriter::isSwitchRight() const noexcept {

@@ -42,9 +42,9 @@ class ConquerWriter : public Conquer, public Mem::WriterKickSm {
         pruneConquer_(pruneConquer),
         shrinker_(shrinker) {}
 
-  /// Takes over both files of a writer of this identity. Any other one is replaced: then the answer
-  /// is true.
+  // As those of SlotWriterTable, for both files.
   bool attach(std::uint32_t fenixId);
+  void create(std::uint32_t fenixId);
   void detach() noexcept;
   void removeFiles() const;
 
@@ -72,6 +72,9 @@ class ConquerWriter : public Conquer, public Mem::WriterKickSm {
   bool validate(std::uint32_t fenixId, std::uint32_t mostSlots, Contents& found,
                 std::string& reason) const;
   void goOnFrom(Contents found) noexcept;
+  /// Forgets all changes: the shadows compare their copies. A new queue takes the place of one that
+  /// is damaged, or empty.
+  void forget(std::uint32_t fenixId);
   /// Leads the shadows back to the file that is in use, if somebody has written over its number.
   void mendSwitch();
   const Header& table() const noexcept { return *current(); }

@@ -3,10 +3,12 @@
 #include <bit>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "Klast/KlastBase.h"
 #include "Klast/MapDescriptor.h"
 #include "Klast/Tracer.h"
+#include "Klast/reader/KlastReader.h"
 #include "Klast/writer/ConquerWriter.h"
 #include "Klast/writer/Validator.h"
 #include "Klast/writer/WriterHashMap.h"
@@ -28,8 +30,8 @@ class KlastWriter : public KlastBase<K, V>, private KlastShrinker {
         log_(handler, "Klast/KlastWriter", "KlastWriter::"),
         localMem_(options.localMem),
         path_(name),
-        slots_(handler, path_, options, counters_,
-               {Ops<K, V>::valueTypeName(), sizeof(V), sizeof(Slot<V>)}, classType),
+        slots_(handler, path_, options, counters_, {sizeof(V), sizeof(Slot<V>)},
+               Ops<K, V>::valueTypeName(), classType),
         map_(handler, path_, localMem_, counters_, slots_),
         queue_(handler, path_, counters_, localMem_, options.pruneConquer, *this) {}
   ~KlastWriter() override { queue_.deleteKickSocket(); }
@@ -78,6 +80,8 @@ class KlastWriter : public KlastBase<K, V>, private KlastShrinker {
 
   void attach();
   bool attachFiles();
+  bool repair();
+  void createFiles();
 
   V* store(const Place& place, const V& value);
   /// Links a complete record into the list, where readers find it.
@@ -132,38 +136,81 @@ bool KlastWriter<K, V>::initialize() {
   return this->initialized_ = true;
 }
 
-// Files that contradict themselves or each other are all made anew, under an identity that none has
-// had.
 template <class K, class V>
 void KlastWriter<K, V>::attach() {
   directSlot_ = none;
   firstBucket_ = 0;
   fenixId_ = localMem_ ? WriterIdentity::local() : WriterIdentity::ofTable(path_);
-  if (!attachFiles() || !validate()) {
-    log_(1, "attach", "failed, all entries from ", path_, " will be lost");
-    fenixId_ = WriterIdentity::next(fenixId_);
-    attachFiles();
-    if (!validate()) {
-      const std::string reason = "KlastWriter::attach() failed validation";
-      Pelto::Platform::log(log_.handler(), 0, "Klast/KlastWriter", "attach", reason);
-      throw Pelto::InvalidInitializeException(reason);
-    }
-    Pelto::Platform::log(log_.handler(), 1, "Klast/KlastWriter", "attach",
-                         "KlastWriter::attach(): re-formatted successfully");
-  }
+  if (!attachFiles() || !(validate() || repair())) createFiles();
   path_.removeFile("corruption-detected");
   if (!localMem_)
     log_(1, "attach", "success ", path_, " capacity: ", capacity(), " fenixId: ", fenixId_);
 }
 
-/// Answers whether all records that there were are kept.
+/// Answers whether there is a table. If only its queue is missing or damaged, it gets a new one:
+/// shadows compare their copies anyway.
 template <class K, class V>
 bool KlastWriter<K, V>::attachFiles() {
   counters_ = {};
-  const bool hasNewSlots = slots_.attach(fenixId_);
-  const bool hasNewBuckets = map_.buckets().attach(fenixId_);
-  const bool hasNewQueue = queue_.attach(fenixId_);
-  return !hasNewSlots && !hasNewBuckets && !hasNewQueue;
+  if (!slots_.attach(fenixId_) || !map_.buckets().attach(fenixId_)) return false;
+  if (!queue_.attach(fenixId_)) queue_.create(fenixId_);
+  return true;
+}
+
+// A writer that was killed in the middle of a change leaves files that only readers can go on with.
+// What it has begun is ended here, in the order of the rules in KlastReader.h: so readers find all
+// records meanwhile, and so does the next writer if this one is killed, too.
+template <class K, class V>
+bool KlastWriter<K, V>::repair() try {
+  KlastReader<K, V> table(log_.handler(), path_.klastName(), this->ops_);
+  if (!table.initialize()) return false;
+  std::vector<bool> records(capacity());
+  V value{};
+  IterHint hint;
+  for (bool isThere = table.first(value, hint); isThere;
+       isThere = table.next(Ops<K, V>::keyOf(value), value, hint))
+    records[hint.slot] = true;
+  log_(1, "repair", "ends what the last writer of ", path_, " was killed over");
+  for (std::uint32_t i = 0; i < capacity(); ++i) {
+    SlotType& slot = slots_.template at<V>(i);
+    if (slot.status() & SlotType::lookaside) {
+      slot.valueIs(slots_.template lookaside<V>().value);
+      slot.statusIs(SlotType::changed(slot.status()));
+    }
+    slot.rhashIs(Pelto::Util::reverse(this->ops_.hash(Ops<K, V>::keyOf(slot.value))));
+  }
+  map_.endRuns();
+  slots_.freeAllBut(records);
+  queue_.forget(fenixId_);
+  return validate();
+} catch (const Pelto::CorruptionDetectedException& damage) {
+  log_(0, "repair", damage.msg());
+  return false;
+}
+
+// If there are any, readers find damage there too, or they are another table's. So the new ones get
+// an identity that none has had. Without "fenix" the readers let go of the old ones: else there
+// might never be room.
+template <class K, class V>
+void KlastWriter<K, V>::createFiles() {
+  const bool isFirst = localMem_ || !slots_.hasFile();
+  if (!isFirst) {
+    log_(1, "attach", "failed, all entries from ", path_, " will be lost");
+    fenixId_ = WriterIdentity::next(fenixId_);
+    path_.removeFile("fenix");
+  }
+  counters_ = {};
+  slots_.create(fenixId_);
+  map_.buckets().create(fenixId_);
+  queue_.create(fenixId_);
+  if (!validate()) {
+    const std::string reason = "KlastWriter::attach() failed validation";
+    Pelto::Platform::log(log_.handler(), 0, "Klast/KlastWriter", "attach", reason);
+    throw Pelto::InvalidInitializeException(reason);
+  }
+  if (!isFirst)
+    Pelto::Platform::log(log_.handler(), 1, "Klast/KlastWriter", "attach",
+                         "KlastWriter::attach(): re-formatted successfully");
 }
 
 template <class K, class V>

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "Klast/TableFullException.h"
-#include "Klast/writer/attachFile.h"
+#include "Klast/writer/files.h"
 #include "Mem/page.h"
 #include "Pelto/DebugHandler.h"
 
@@ -27,14 +27,14 @@ static std::uint32_t capacityOfPage(std::uint32_t slotSize) {
 
 SlotWriterTable::SlotWriterTable(Pelto::Platform::DebugHandler& handler, const RootPath& path,
                                  const MapDescriptor& options, Writer::Counters& counters,
-                                 ValueType valueType, std::string classType)
-    : SlotTable(handler, path, options.localMem, valueType.slotSize),
+                                 Sizes sizes, std::string valueType, std::string classType)
+    : SlotTable(handler, path, options.localMem, sizes),
       valueType_(std::move(valueType)),
       classType_(std::move(classType)),
       maxSize_(options.maxSize),
       fixedCapacity_(options.fixedCapacity),
       shrinkSlots_(options.shrinkSlots),
-      initialCapacity_(fixedCapacity_ ? maxSize_ : capacityOfPage(slotSize_)),
+      initialCapacity_(fixedCapacity_ ? maxSize_ : capacityOfPage(sizes_.slot)),
       log_(handler, "Klast/SlotWriter", "SlotWriter::"),
       counters_(counters) {
   region_.useHeapIs(options.useHeap);
@@ -43,20 +43,28 @@ SlotWriterTable::SlotWriterTable(Pelto::Platform::DebugHandler& handler, const R
 
 bool SlotWriterTable::attach(std::uint32_t fenixId) {
   detach();
-  const bool isReplaced = attachFile(
-      log_, "attach", region_, initialCapacity_, [this](std::uint32_t slots) { map(slots); },
-      [&](std::uint32_t fileSize) { return slotsIn(fileSize, fenixId); }, [&] { format(fenixId); });
+  const bool isKept = takeOverFile(
+      region_, initialCapacity_, [this](std::uint32_t slots) { map(slots); },
+      [&](std::uint32_t fileSize) { return slotsIn(fileSize, fenixId); });
+  if (!isKept) return false;
   numSlotsIs(header_->numSlots.value);
   header_->trace(handler_);
-  return isReplaced;
+  return true;
+}
+
+void SlotWriterTable::create(std::uint32_t fenixId) {
+  makeFile(log_, "attach", region_, [&] {
+    map(initialCapacity_);
+    format(fenixId);
+  });
+  numSlotsIs(initialCapacity_);
+  header_->trace(handler_);
 }
 
 /// How many slots the file has, or 0 if it can't be taken over.
 std::uint32_t SlotWriterTable::slotsIn(std::uint32_t fileSize, std::uint32_t fenixId) {
   std::string reason;
-  if (header_->fenix != fenixId ||
-      !header_->validate(handler_, fileSize, slotSize_, fenixId, reason))
-    return 0;
+  if (header_->fenix != fenixId || !isSound(*header_, fileSize, fenixId, reason)) return 0;
   const std::uint32_t slots = header_->numSlots.value;
   if (fixedCapacity_ && slots != initialCapacity_) {
     log_(1, "attach", "wanted capacity:", initialCapacity_,
@@ -84,8 +92,7 @@ void SlotWriterTable::map(std::uint32_t slots) {
 }
 
 void SlotWriterTable::format(std::uint32_t fenixId) {
-  header_->format(handler_, initialCapacity_, maxSize_, fenixId, valueType_.name, valueType_.size,
-                  slotSize_, classType_);
+  header_->format(handler_, initialCapacity_, maxSize_, fenixId, valueType_, sizes_, classType_);
   clear(lookaside<std::uint32_t>());
   lookaside<std::uint32_t>().link.value = Ref::end;
   addFreeSlots(0, initialCapacity_);
@@ -140,6 +147,22 @@ void SlotWriterTable::free(std::uint32_t index) noexcept {
   store(header_->occupiedSlots, header_->occupiedSlots - 1);
 }
 
+void SlotWriterTable::freeAllBut(const std::vector<bool>& records) noexcept {
+  std::uint32_t next = Ref::end, kept = 0;
+  for (std::uint32_t i = numSlots_; i-- > 0;) {
+    if (records[i]) {
+      ++kept;
+      continue;
+    }
+    AnySlot& slot = (*this)[i];
+    slot.statusIs(slot.status() & ~AnySlot::occupied);
+    slot.link.setRefAtomic(next, Ref::versionIncrement);
+    next = i;
+  }
+  store(header_->freeSlots, next);
+  store(header_->occupiedSlots, kept);
+}
+
 // Beyond maxSize by a tenth, rounded up: the factor is 1.1 as a single-precision number.
 static std::uint32_t grown(std::uint32_t slots, std::uint32_t maxSize) {
   if (slots < maxSize)
@@ -171,7 +194,7 @@ bool SlotWriterTable::grow() {
 // had last.
 void SlotWriterTable::clear(AnySlot& slot) const noexcept {
   auto* const words = reinterpret_cast<std::uint32_t*>(&slot);
-  for (std::uint32_t i = 0; i < slotSize_ / 4; ++i) Mem::Atomics::store32(words + i, 0);
+  for (std::uint32_t i = 0; i < sizes_.slot / 4; ++i) Mem::Atomics::store32(words + i, 0);
 }
 
 // Who has read a record knows it by its slot and by the slot's changes. One that comes back begins

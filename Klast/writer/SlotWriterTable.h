@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "Klast/MapDescriptor.h"
 #include "Klast/Tracer.h"
@@ -17,19 +18,14 @@ class SlotWriterTable : public SlotTable {
   /// What a slot has besides its record.
   using AnySlot = Slot<std::uint32_t>;
 
-  struct ValueType {
-    std::string name;
-    std::uint32_t size;
-    std::uint32_t slotSize;
-  };
-
   SlotWriterTable(Pelto::Platform::DebugHandler& handler, const RootPath& path,
-                  const MapDescriptor& options, Writer::Counters& counters, ValueType valueType,
-                  std::string classType);
+                  const MapDescriptor& options, Writer::Counters& counters, Sizes sizes,
+                  std::string valueType, std::string classType);
 
-  /// Takes over the file of a writer of this identity. Any other one is replaced, and all records
-  /// are lost: then the answer is true.
+  /// Takes over the file of a writer of this identity. False if there is none, or it can't be.
   bool attach(std::uint32_t fenixId);
+  /// Puts a new one in its place.
+  void create(std::uint32_t fenixId);
   void detach();
 
   /// The slot that alloc() takes next. Makes the table larger if there is none. Throws
@@ -39,6 +35,9 @@ class SlotWriterTable : public SlotTable {
   std::uint32_t alloc(std::uint32_t hash);
   /// Gives back a slot that no list leads to any more.
   void free(std::uint32_t slot) noexcept;
+
+  /// Gives back all slots but these, and lists them anew.
+  void freeAllBut(const std::vector<bool>& records) noexcept;
 
   // For a shrink.
   /// Takes the slots from `threshold` on off the list of free ones.
@@ -59,6 +58,8 @@ class SlotWriterTable : public SlotTable {
   bool validate(std::uint32_t fenixId, std::string& reason) const {
     return isSound(*header_, region_.memSize(), fenixId, reason);
   }
+  /// Whether there is a file, of whatever kind.
+  bool hasFile() const { return region_.memSize() > 0; }
   void removeFile() const;
 
   template <class V>
@@ -76,7 +77,7 @@ class SlotWriterTable : public SlotTable {
   char* addressOf(std::uint32_t index) const {
     if (index >= numSlots_) [[unlikely]]
       throwOutOfRange(index);
-    return reinterpret_cast<char*>(header_ + 1) + (std::size_t{index} + 1) * slotSize_;
+    return reinterpret_cast<char*>(header_ + 1) + (std::size_t{index} + 1) * sizes_.slot;
   }
   [[noreturn]] void throwOutOfRange(std::uint32_t index) const;
   std::uint32_t slotsIn(std::uint32_t fileSize, std::uint32_t fenixId);
@@ -89,7 +90,7 @@ class SlotWriterTable : public SlotTable {
   void clear(AnySlot& slot) const noexcept;
   void numSlotsIs(std::uint32_t slots);
 
-  const ValueType valueType_;
+  const std::string valueType_;
   const std::string classType_;
   const std::uint32_t maxSize_;
   const bool fixedCapacity_;

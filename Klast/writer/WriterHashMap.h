@@ -57,6 +57,8 @@ class WriterHashMap {
     if (slots_.header()->occupiedSlots < buckets_.numBuckets() / 4) [[unlikely]]
       shrinkBuckets();
   }
+  /// Lets the runs of the first half of the buckets end where those of the second half begin.
+  void endRuns();
 
  private:
   std::uint32_t bucketOf(const K& key) const {
@@ -229,9 +231,16 @@ void WriterHashMap<K, V>::growBuckets() {
     buckets_[bucket + old].setRefAtomic(linkAt(endOfRun(bucket, buckets)).ref(),
                                         Ref::versionIncrement);
   buckets_.publish(buckets);
-  for (std::uint32_t bucket = 0; bucket < old; ++bucket)
+  endRuns();
+}
+
+// A writer can be killed in the middle of this, or when it has joined some of them again.
+template <class K, class V>
+void WriterHashMap<K, V>::endRuns() {
+  const std::uint32_t buckets = buckets_.numBuckets(), half = buckets / 2;
+  for (std::uint32_t bucket = 0; bucket < half; ++bucket)
     linkAt(endOfRun(bucket, buckets))
-        .setRefAtomic(Ref::toBucket(bucket + old), Ref::versionIncrement);
+        .setRefAtomic(Ref::toBucket(bucket + half), Ref::versionIncrement);
 }
 
 template <class K, class V>

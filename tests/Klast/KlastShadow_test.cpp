@@ -495,6 +495,31 @@ TEST_P(Shadows, HearNothingOfMovesWhileTheyCompare) {
   }
 }
 
+// Nor is it that a writer was killed in the middle of a change: here, before it had counted them.
+TEST_P(Shadows, HearNothingOfWhatAWriterLeftUndone) {
+  const RestlessClock clock;
+  auto writer = std::make_unique<Table>(writing());
+  for (std::uint32_t i = 0; i < 1000; ++i) writer->write(i, i);
+  for (std::uint32_t i = 0; i < 300; ++i) writer->remove(i);
+  Table shadow({.mode = GetParam(), .localMem = false});
+  settle(loop);
+  shadow.calls = 0;
+  shadow.during = [&] { EXPECT_EQ(shadow.safeLookup({999}), 999u); };
+  writer = nullptr;
+  std::fstream(folder.base() + "/klast/table/slots", std::ios::in | std::ios::out)
+      .seekp(164)
+      .put(0);
+  writer = std::make_unique<Table>(writing());
+  writer->write(300, 0);
+  writer->remove(301);
+  settle(loop);
+  EXPECT_EQ(shadow.heard, writer->contents());
+  EXPECT_EQ(shadow.contents(), writer->contents());
+  EXPECT_EQ(shadow.removals, 1);
+  EXPECT_EQ(shadow.calls, GetParam() == KlastType::shadow ? 2 : 700);
+  EXPECT_TRUE(shadow.quiesced() && writer->quiesced());
+}
+
 TEST_P(Shadows, CanBeReadWhileTheirTableStartsAnew) {
   Table writer(writing());
   writer.write(1, 10);

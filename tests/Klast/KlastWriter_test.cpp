@@ -2,7 +2,9 @@
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/mount.h>
 
+#include <fstream>
 #include <map>
 #include <memory>
 #include <optional>
@@ -10,6 +12,7 @@
 #include "../Mem/tables.h"
 #include "../Random.h"
 #include "Kiv/Trace.h"
+#include "Klast/KlastMap.h"
 #include "Klast/reader/KlastReader.h"
 #include "Klast/writer/KlastTemporary.h"
 #include "Mem/ReaderKickSm.h"
@@ -37,12 +40,14 @@ struct Writers : testing::TestWithParam<bool> {
   Pelto::Platform::DebugHandler handler{"writer"};
 };
 
-std::map<std::uint32_t, std::uint32_t> contents(const Writer& writer) {
-  std::map<std::uint32_t, std::uint32_t> found;
+using Contents = std::map<std::uint32_t, std::uint32_t>;
+
+Contents contents(const Klast::KlastBase<RecordKey, Record>& table) {
+  Contents found;
   Record record;
   IterHint hint;
-  for (bool isThere = writer.first(record, hint); isThere;
-       isThere = writer.next(record.key, record, hint)) {
+  for (bool isThere = table.first(record, hint); isThere;
+       isThere = table.next(record.key, record, hint)) {
     EXPECT_TRUE(record.isSound());
     EXPECT_TRUE(found.emplace(record.key.number, record.value).second);
   }
@@ -121,6 +126,14 @@ struct SharedWriter : testing::Test {
     return writer;
   }
 
+  /// Nothing if a reader would find damage.
+  Contents contentsForReaders() try {
+    Klast::KlastReader<RecordKey, Record> reader(handler, "table", RecordOps());
+    return reader.initialize() ? contents(reader) : Contents();
+  } catch (const Pelto::CorruptionDetectedException&) {
+    return {};
+  }
+
   std::uint32_t numBuckets() {
     Klast::Reader::Counters counters;
     Klast::BucketReaderTable buckets(handler, path, counters);
@@ -192,7 +205,7 @@ const Damage damages[] = {
     {"conquer.2", 8, 3, "bad version: 3"},
 };
 
-// Whatever the files say, the writer finds out, says why, and starts anew.
+// Whatever the files say, the writer finds out, says why, and has what readers find.
 TEST_F(SharedWriter, findsDamage) {
   for (const Damage& each : damages) {
     SCOPED_TRACE(std::string(each.file) + " at " + std::to_string(each.offset));
@@ -200,11 +213,12 @@ TEST_F(SharedWriter, findsDamage) {
     for (std::uint32_t i = 0; i < 40; ++i) writer->write(Record(RecordKey{i}, i), true);
     writer.reset();
     each.happen(path);
+    const Contents found = contentsForReaders();
     log.clear();
     writer = start();
     EXPECT_THAT(log, HasSubstr(each.reason));
-    EXPECT_THAT(log, HasSubstr("re-formatted " + path.prefix() + '/' + each.file));
-    EXPECT_EQ(writer->members(), 0u);
+    EXPECT_EQ(contents(*writer), found);
+    EXPECT_EQ(log.find("will be lost") != log.npos, found.empty());
     writer->write(Record(RecordKey{7}, 7), true);
     EXPECT_TRUE(writer->validate());
     writer->cleanup();
@@ -316,11 +330,67 @@ TEST_F(SharedWriter, doesWithoutRoom) {
   for (std::uint32_t i = 0; i < 290; ++i) writer->write(Record(RecordKey{i}, i), true);
   EXPECT_EQ(numBuckets(), 256u) << "there is room for so many";
   EXPECT_TRUE(writer->remove(RecordKey{1}, removed));
-  const auto before = contents(*writer);
+  const Contents before = contents(*writer);
   EXPECT_EQ(before.size(), 299u);
   writer.reset();
   writer = start(options);
   EXPECT_EQ(contents(*writer), before);
+}
+
+/// Lies over a folder while this exists.
+struct SmallFileSystem {
+  SmallFileSystem(const std::string& folder, const char* size)
+      : place(folder), isThere(::mount("small", place.c_str(), "tmpfs", 0, size) == 0) {}
+  ~SmallFileSystem() {
+    if (isThere) ::umount2(place.c_str(), MNT_DETACH);
+  }
+  const std::string place;
+  const bool isThere;
+};
+
+struct Follower : Klast::KlastMap<RecordKey, Record> {
+  Follower() {
+    name_ = "table";
+    traceHandleIs("follower");
+    startLocally();
+    init(Klast::KlastType::shadow, false, 0);
+  }
+};
+
+// The file system is full. So there is no room for new files before those who follow the damaged
+// ones have let go of them.
+TEST_F(SharedWriter, findsRoomWhenDamagedFilesHaveGone) {
+  const SmallFileSystem small(folder.base(), "size=100k");
+  if (!small.isThere) GTEST_SKIP() << "only root can have one";
+  start()->write(Record(RecordKey{1}, 1), true);
+  const Follower follower;
+  EXPECT_EQ(follower.members(), 1u);
+  std::ofstream(folder.base() + "/rest") << std::string(100'000, 'x');
+  Damage{"slots", 0, 1, ""}.happen(path);
+  EXPECT_THROW(start(), Pelto::InvalidInitializeException);
+  settle(loop);
+  EXPECT_EQ(follower.members(), 0u);
+  EXPECT_EQ(start()->members(), 0u);
+}
+
+/// Has room in the same slot.
+struct LongerRecord : Record {
+  using Record::Record;
+  std::uint32_t more = 7;
+};
+
+// To read them would answer what nobody has written.
+TEST_F(SharedWriter, takesNoRecordsOfAnotherSize) {
+  using Ops = Klast::Ops<RecordKey, LongerRecord>;
+  static_assert(sizeof(Klast::Slot<LongerRecord>) == sizeof(Klast::Slot<Record>));
+  start()->write(Record(RecordKey{1}, 1), true);
+  EXPECT_FALSE((Klast::KlastReader<RecordKey, LongerRecord>(handler, "table", Ops()).initialize()));
+  EXPECT_THAT(log, HasSubstr("another type of record, valueSize:12 slotSize:32 wanted:16 and 32"));
+  Klast::KlastWriter<RecordKey, LongerRecord> next(handler, "table", Ops(),
+                                                   {.localMem = false, .maxSize = 9}, "");
+  next.initialize();
+  EXPECT_EQ(next.members(), 0u);
+  EXPECT_THAT(log, HasSubstr("will be lost"));
 }
 
 // A name can't be written over: what is there belongs to somebody.

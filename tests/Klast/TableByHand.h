@@ -29,8 +29,8 @@ class TableByHand {
     path.open(true);
     slotFile_.attach(sizeOf(slots), Mem::Mode::writer);
     bucketFile_.attach(Mem::pageSize_, Mem::Mode::writer);
-    slotHeader().format(handler, slots, slots, fenixId, Record::typeName(), sizeof(Record),
-                        sizeof(Slot), "");
+    slotHeader().format(handler, slots, slots, fenixId, Record::typeName(),
+                        {sizeof(Record), sizeof(Slot)}, "");
     for (std::uint32_t i = 0; i < slots; ++i) slot(i) = Slot();
     bucketHeader().format(fenixId);
     SharedMem::FenixFile::write(path, fenixId);

@@ -50,6 +50,7 @@ void RecordedMemory::record() {
 void RecordedMemory::stored(std::size_t offset) {
   if (versions_.empty()) return;
   stores_.push_back(offset);
+  sizes_.push_back(sizes());
   time_ = stores();
   const std::size_t index = offset / 8;
   versions_[index].push_back({time_, known_[index] = memory_[index]});
@@ -86,13 +87,19 @@ std::string RecordedMemory::nameOf(std::size_t offset) const {
          (slot ? " of slot " + std::to_string(slot - 1) : " of the image");
 }
 
+std::vector<std::size_t> RecordedMemory::sizes() const {
+  std::vector<std::size_t> sizes;
+  for (const auto& file : files_) sizes.push_back(std::filesystem::file_size(file));
+  return sizes;
+}
+
 void RecordedMemory::save(std::size_t time, const std::filesystem::path& folder) const {
   std::vector<std::uint64_t> then;
   for (const Versions& versions : versions_) then.push_back(at(time, versions)->bytes);
+  const auto size = time < stores() ? sizes_[time] : sizes();
   for (std::size_t file = 0; file < files_.size(); ++file)
     std::ofstream(folder / files_[file].filename(), std::ios::binary)
-        .write(reinterpret_cast<const char*>(&then[file * room]),
-               std::filesystem::file_size(files_[file]));
+        .write(reinterpret_cast<const char*>(&then[file * room]), size[file]);
 }
 
 auto RecordedMemory::at(std::size_t time, const Versions& versions) noexcept

@@ -32,7 +32,8 @@ class RecordedMemory {
   std::size_t stores() const noexcept { return stores_.size(); }
   /// The last one at this time: its number, and where it went.
   std::string store(std::size_t time) const;
-  /// Writes the files to this folder as they were at this time.
+  /// Writes the files to this folder as they were at this time, and as long as before the next
+  /// store.
   void save(std::size_t time, const std::filesystem::path& folder) const;
 
   /// Readers find what there was at this time.
@@ -82,14 +83,16 @@ class RecordedMemory {
   std::uint64_t find(std::size_t index);
   void stored(std::size_t offset);
   std::string nameOf(std::size_t offset) const;
+  std::vector<std::size_t> sizes() const;
 
   static inline RecordedMemory* current_ = nullptr;
 
   std::vector<std::filesystem::path> files_;
-  std::vector<std::uint64_t> memory_;  // of the files, one after the other
-  std::vector<std::uint64_t> known_;   // the same without plain stores
-  std::vector<Versions> versions_;     // of each of its words
-  std::vector<std::size_t> stores_;    // the offsets to which they went
+  std::vector<std::uint64_t> memory_;            // of the files, one after the other
+  std::vector<std::uint64_t> known_;             // the same without plain stores
+  std::vector<Versions> versions_;               // of each of its words
+  std::vector<std::size_t> stores_;              // the offsets to which they went
+  std::vector<std::vector<std::size_t>> sizes_;  // of the files, at each of them
 
   // The reader.
   std::size_t time_ = 0;

@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
 
 #include <array>
+#include <fstream>
 #include <functional>
+#include <iterator>
 #include <set>
 
 #include "../Klast/records.h"
@@ -110,12 +112,14 @@ class StoreOrder : public testing::TestWithParam<Scenario> {
     std::function<void(Values& seen)> run;
   };
 
-  void SetUp() override {
+  /// With a reader no file gets shorter, and without one each that can.
+  void change(bool isRead) {
     Writer writer(handler, "table", Ops(), options, "");
     writer.initialize();
     for (const std::uint32_t key : GetParam().put) put(key)(writer);
     for (const std::uint32_t key : GetParam().removed) remove(key)(writer);
-    ASSERT_TRUE(reader.initialize());  // from now on no file gets shorter
+    ASSERT_TRUE(reader.initialize());
+    if (!isRead) reader.detach();
     memory.record();
     states.push_back({0, all(writer)});
     for (const Change& change : GetParam().changes) {
@@ -183,22 +187,40 @@ void StoreOrder::tryAllOrders(const Look& look, std::size_t mapped, std::size_t 
 }
 
 TEST_P(StoreOrder, showsReadersWhatWasThere) {
+  ASSERT_NO_FATAL_FAILURE(change(true));
   for (const Look& look : looks())
     for (std::size_t from = 0; from < states.size(); ++from)
       for (const std::size_t mapped : std::set{std::size_t{0}, from})
         if (!HasFailure()) tryAllOrders(look, mapped, from);
 }
 
-// Files that are left in the middle of a change may be inconsistent. Then the successor begins with
-// an empty table.
+/// The keys of whose records the queue tells.
+std::set<std::uint32_t> keysInQueue(const Klast::RootPath& path, const Reader& table) {
+  using Header = Klast::Conquer::Header;
+  const auto read = [&](const char* name) {
+    std::ifstream file(path.prefix() + name, std::ios::binary);
+    return std::string(std::istreambuf_iterator(file), {});
+  };
+  std::string bytes = read("/conquer.1");
+  if (reinterpret_cast<const Header*>(bytes.data())->current.currentTable())
+    bytes = read("/conquer.2");
+  const auto& queue = *reinterpret_cast<const Header*>(bytes.data());
+  std::set<std::uint32_t> keys;
+  LargeRecord record;
+  for (std::uint32_t pos = 0; pos < queue.currentPos(); ++pos)
+    if (table.safeValue(queue[pos].slot(), record)) keys.insert(record.key.number);
+  return keys;
+}
+
+// Nor does a shadow that has read all of the queue ever lack a change that was there before.
 TEST_P(StoreOrder, leavesTheTableToASuccessor) {
-  reader.detach();
+  ASSERT_NO_FATAL_FAILURE(change(false));
   memory.release();
-  std::size_t change = 0;
+  std::size_t next = 0;
   for (std::size_t time = 0; time <= memory.stores() && !HasFailure(); ++time) {
     SCOPED_TRACE("the writer ends behind " + memory.store(time));
-    while (states[change].time < time) ++change;
-    const bool isWithin = time < states[change].time;
+    while (states[next].time < time) ++next;
+    const bool isWithin = time < states[next].time;
     const TablesFolder left;
     const Klast::RootPath path("table");
     path.open(true);
@@ -208,12 +230,15 @@ TEST_P(StoreOrder, leavesTheTableToASuccessor) {
     Reader heir(handler, "table", Ops());
     EXPECT_TRUE(heir.initialize());
     const Values values = all(heir);
-    EXPECT_TRUE(values == states[change].values ||
-                (isWithin && values == states[change - 1].values));
+    EXPECT_TRUE(values == states[next].values || (isWithin && values == states[next - 1].values));
+    const auto told = keysInQueue(path, heir);
+    for (std::uint32_t key = 0; key < values.size(); ++key)
+      EXPECT_TRUE(!states[next - isWithin].values[key] || !values[key] || told.contains(key));
     Writer successor(handler, "table", Ops(), options, "");
     successor.initialize();
-    const Values kept = all(successor);
-    EXPECT_TRUE(kept == values || (isWithin && kept == Values()));
+    EXPECT_EQ(successor.fenixId(), heir.fenixId()) << "it has made new files";
+    EXPECT_EQ(all(successor), values);
+    EXPECT_EQ(all(heir), values);
     for (const Change& again : GetParam().changes) again(successor);
     EXPECT_TRUE(successor.validate());
   }
