@@ -69,7 +69,7 @@ void EventLoop::dispatch(int longestWait) {
   callCallbacks(*registry);
   if (registry->epoll < 0) return;
   if (const int due = isWaiting ? timeout() : 0; due != forever)
-    longestWait = longestWait == forever ? due : std::min(due, longestWait);
+    longestWait = longestWait < 0 ? due : std::min(due, longestWait);
   callWatches(*registry, longestWait);
   callTimers(*registry);
 }
@@ -121,7 +121,8 @@ void Callback::cancel() noexcept {
 
 void Timer::start(std::chrono::milliseconds after) {
   stop();
-  due_ = EventLoop::now() + after;
+  constexpr std::chrono::milliseconds never = std::chrono::years(100);  // the clock goes on for 292
+  due_ = EventLoop::now() + std::clamp(after, after.zero(), never);
   registry_->timers.emplace(due_, this);
   isRunning_ = true;
 }

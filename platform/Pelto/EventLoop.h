@@ -33,7 +33,7 @@ using Function = std::shared_ptr<const std::function<void(Arguments...)>>;
 class EventLoop {
  public:
   using Clock = std::chrono::steady_clock;
-  static constexpr int forever = -1;
+  static constexpr int forever = -1;  // any negative number is, as for poll()
 
   EventLoop();
   EventLoop(const EventLoop&) = delete;

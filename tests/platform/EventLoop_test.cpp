@@ -4,6 +4,7 @@
 #include <poll.h>
 #include <unistd.h>
 
+#include <limits>
 #include <memory>
 #include <optional>
 #include <string>
@@ -81,6 +82,20 @@ TEST_F(EventLoopTest, callsTimersInTheOrderOfTheirTimes) {
   EXPECT_GT(loop.timeout(), 0);
   while (loop.timeout() != EventLoop::forever) loop.dispatch(EventLoop::forever);
   EXPECT_THAT(called, ElementsAre("early", "late"));
+}
+
+TEST_F(EventLoopTest, takesAnyTime) {
+  Timer never(loop, [&] { called.push_back("never"); });
+  Timer overdue(loop, [&] { called.push_back("overdue"); });
+  Timer soon(loop, [&] { called.push_back("soon"); });
+  never.start(std::chrono::milliseconds::max());
+  overdue.start(std::chrono::milliseconds::min());
+  loop.dispatch();
+  EXPECT_THAT(called, ElementsAre("overdue"));
+  EXPECT_GT(loop.timeout(), 1'000'000);
+  soon.start(1ms);
+  loop.dispatch(std::numeric_limits<int>::min());  // as forever
+  EXPECT_THAT(called, ElementsAre("overdue", "soon"));
 }
 
 // A host's loop sees all that is due by the descriptor and the timeout.
