@@ -13,6 +13,15 @@ std::string list(const std::vector<Argument>& arguments) {
   return text.empty() ? text : text + ')';
 }
 
+std::string record(const Type& type, const Attribute& attribute) {
+  std::string text = type.name + ' ' + attribute.name + ' ' + std::to_string(attribute.id) + ' ' +
+                     hexadecimal(attribute.flags);
+  if (attribute.type) text += ' ' + attribute.type->name;
+  if (attribute.key) text += ' ' + attribute.key->name;
+  if (!attribute.keyField.empty()) text += ' ' + attribute.keyField;
+  return text + list(attribute.arguments);
+}
+
 }  // namespace
 
 std::string hexadecimal(std::uint32_t word) {
@@ -26,13 +35,10 @@ std::string releasedLine(const Type& type) {
   return type.base ? text + ' ' + type.base->name + list(type.constructorArguments) : text;
 }
 
+// A constant doesn't travel, so it may change.
 std::string releasedLine(const Type& type, const Attribute& attribute) {
-  std::string text = type.name + ' ' + attribute.name + ' ' + std::to_string(attribute.id) + ' ' +
-                     hexadecimal(attribute.flags);
-  if (attribute.type) text += ' ' + attribute.type->name;
-  if (attribute.key) text += ' ' + attribute.key->name;
-  if (!attribute.keyField.empty()) text += ' ' + attribute.keyField;
-  return text + list(attribute.arguments);
+  const bool hasDefault = attribute.isStored() && !attribute.value.empty();
+  return record(type, attribute) + (hasDefault ? " = " + attribute.value : "");
 }
 
 std::string records(const Schema& schema) {
@@ -41,7 +47,7 @@ std::string records(const Schema& schema) {
     for (const Type* type : unit.types) {
       text += releasedLine(*type) + '\n';
       for (const Attribute* attribute : type->allAttributes)
-        text += releasedLine(*type, *attribute) + '\n';
+        text += record(*type, *attribute) + '\n';
     }
   }
   return text;

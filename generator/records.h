@@ -12,17 +12,19 @@ namespace schema {
 ///     Vxlan::VtepList 0x0082ffff Kiv::Entity (vlanId Bridging::VlanId)
 ///
 /// An attribute's has its identifier, its flag word, and its type; then, as far as there are any,
-/// its key's type, the field that holds the key, and its arguments:
+/// its key's type, the field that holds the key, its arguments, and a default that isn't the type's
+/// own:
 ///
 ///     Vxlan::VtepList remoteVtepAddr 259 0xb80103ff bool Corvel::IpAddr
+///     Vxlan::VtiConfig ttl 527 0xb80003ff U8 = 64
 std::string releasedLine(const Type& type);
 std::string releasedLine(const Type& type, const Attribute& attribute);
 
 /// A kind or flag word as it stands everywhere: `0x0082ffff`.
 std::string hexadecimal(std::uint32_t word);
 
-/// The type and attribute records of all units, for people to read: the lines above, also of the
-/// attributes that a type inherits.
+/// The type and attribute records of all units, for people to read: the lines above without the
+/// defaults, also of the attributes that a type inherits.
 std::string records(const Schema& schema);
 
 }  // namespace schema

@@ -41,6 +41,8 @@ std::string withoutNumber(std::string line) {
   return isNumber ? line.erase(third, line.find(' ', third) - third) : line;
 }
 
+std::string withoutDefault(const std::string& line) { return line.substr(0, line.find(" = ")); }
+
 class Comparison {
  public:
   Comparison(const std::string& file, std::string_view text, Errors& errors)
@@ -102,6 +104,11 @@ class Comparison {
     entry.isInSchema = true;
     if (entry.line == line) return;
     outcome.isKept = false;
+    if (withoutDefault(entry.line) == withoutDefault(line))
+      return errors_.add(position,
+                         "other processes rely on the released default, since it isn't sent: leave "
+                         "it as it is, and set another value where one is created",
+                         entry.position, quoted(entry.line));
     const bool hasMoved = withoutNumber(entry.line) == withoutNumber(line);
     if (hasMoved && std::exchange(outcome.hasMoved, true)) return;
     const std::string what =

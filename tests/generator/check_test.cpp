@@ -283,6 +283,40 @@ const Mistake mistakes[] = {
      "N::A movedToo 263 0xb80003ff U8\n"
      "N::B 0x0082ffff Kiv::Entity (name Kiv::Name)\n"},
 
+    {"releasedDefaults",
+     "entity N::A\n"
+     "  changed U8 = 2\n"
+     "  fresh U8 = 3\n"
+     "  gone U8\n"
+     "  stays U8 = 4\n"
+     "  never constant U8 = 5\n"
+     "value N::V\n"
+     "  x bool = true\n",
+     "a:2:3: error: other processes rely on the released default, since it isn't sent: leave it as "
+     "it "
+     "is, and set another value where one is created\n"
+     "released:2:1: note: 'N::A changed 258 0xb80003ff U8 = 1'\n"
+     "a:3:3: error: other processes rely on the released default, since it isn't sent: leave it as "
+     "it "
+     "is, and set another value where one is created\n"
+     "released:3:1: note: 'N::A fresh 259 0xb80003ff U8'\n"
+     "a:4:3: error: other processes rely on the released default, since it isn't sent: leave it as "
+     "it "
+     "is, and set another value where one is created\n"
+     "released:4:1: note: 'N::A gone 260 0xb80003ff U8 = 1'\n"
+     "a:8:3: error: other processes rely on the released default, since it isn't sent: leave it as "
+     "it "
+     "is, and set another value where one is created\n"
+     "released:8:1: note: 'N::V x 2 0x580002ff bool'\n",
+     "N::A 0x0082ffff Kiv::Entity (name Kiv::Name)\n"
+     "N::A changed 258 0xb80003ff U8 = 1\n"
+     "N::A fresh 259 0xb80003ff U8\n"
+     "N::A gone 260 0xb80003ff U8 = 1\n"
+     "N::A stays 261 0xb80003ff U8 = 4\n"
+     "N::A never 262 0x500800ff U8\n"
+     "N::V 0x0081ffff\n"
+     "N::V x 2 0x580002ff bool\n"},
+
     {"releasedFields",
      "value N::V\n"
      "  x U8\n"
@@ -303,11 +337,11 @@ const Mistake mistakes[] = {
     {"unreleased",
      "entity N::A\n"
      "  stays U8\n"
-     "  fresh U8\n"
+     "  fresh U8 = 3\n"
      "value N::V\n"
      "  x U8\n",
      "a:3:3: error: this is new: add to released\n"
-     "N::A fresh 259 0xb80003ff U8\n"
+     "N::A fresh 259 0xb80003ff U8 = 3\n"
      "a:4:7: error: this is new: add to released\n"
      "N::V 0x0081ffff\n"
      "N::V x 2 0x580002ff U8\n",
