@@ -78,9 +78,11 @@ class HashMap : public HashMapGeneric {
     return *this;
   }
 
-  /// The entry with this key, or null. Valid while the entry stays in the map.
-  EntryToRead<Entry>* operator[](const Key& key) const noexcept { return find(key); }
-  Entry* operator[](const Key& key) noexcept { return find(key); }
+  /// The entry with this key, or null. Valid while the entry stays in the map. That of a temporary
+  /// map is held.
+  EntryToRead<Entry>* operator[](const Key& key) const& noexcept { return find(key); }
+  Entry* operator[](const Key& key) & noexcept { return find(key); }
+  Ptr<EntryToRead<Entry>> operator[](const Key& key) && noexcept { return find(key); }
 
   /// Inserts an entry whose key is not in the map.
   void newMember(const Ptr<Entry>& entry) {

@@ -11,7 +11,7 @@ namespace {
 constexpr std::string_view members = R"(
 {entry}
 using EntriesOf{X} = Kiv::{Map}<{Entry}, {KeyType}, {Mapped}>;
-const EntriesOf{X}& {x}() const noexcept { return {x}_; }
+{all}
 {Result} {x}({Key} key) const { return Attribute::{x}::get(*this, key); }
 {new}
 {virtual}{Result} {x}Del({Key} key) { return Attribute::{x}::remove(*this, key); }
@@ -66,6 +66,7 @@ void describe(Holes& holes, const char* runtime, const std::string& entry,
   holes["Map"] = "HashMap";
   holes["Entry"] = entry;
   holes["Mapped"] = holes["Result"] = result;
+  holes["all"] = filled("const EntriesOf{X}& {x}() const noexcept { return {x}_; }", holes);
   for (const char* none : {"entry", "notify", "first", "last"}) holes[none];
 }
 
@@ -104,8 +105,15 @@ AttributeCode valueMap(const Attribute& attribute, Holes holes) {
   return observed(holes);
 }
 
+// An entity answers copies of its values. Who walks the set of one must keep it.
+constexpr std::string_view allOfValue = R"(
+const EntriesOf{X}& {x}() const& noexcept { return {x}_; }
+EntriesOf{X} {x}() && noexcept { return std::move({x}_); }
+)";
+
 AttributeCode setInValue(const Attribute&, Holes holes) {
   pairs(holes, "ValueMap", holes["Type"], "ValueEntry");
+  holes["all"] = filled(allOfValue, holes);
   return collection(holes);
 }
 

@@ -61,6 +61,26 @@ concept LetsValuesSlip = requires(Owner& owner) {
 || requires(typename Owner::EntriesOfRank::Iterator at) { at->value = true; };
 static_assert(!LetsValuesSlip<Host>);
 
+// An entity answers copies of its values. Who walks the set of one must keep it.
+template <class Owner>
+concept LetsWhatIsGoneBeWalked = requires(const Owner& owner) {
+  Part::EntriesOfAddress::IteratorConst(&owner.part(home).address());
+};
+static_assert(!LetsWhatIsGoneBeWalked<Host>);
+
+TEST(Accessors, OfASetInAValue) {
+  const Ptr<Host> host = hostFactory("h");
+  Part part(home, Colour::green);
+  part.addressIs(Corvel::IpGenAddr(a), true);
+  host->partIs(part);
+  EXPECT_EQ(host->part(home).address().count(), 1u);
+  EXPECT_TRUE(host->part(home).address(Corvel::IpGenAddr(a)));
+  const auto entry = host->part(home).address()[Corvel::IpGenAddr(a)];
+  host->partDel(home);
+  EXPECT_TRUE(entry->value);
+  EXPECT_EQ(part.address().count(), 1u);
+}
+
 TEST(Accessors, OfAMap) {
   expectNotifications({
       {[](Host& host) { host.vniOfVlanIs(10, 5000); }, "vniOfVlan 10 = 5000"},

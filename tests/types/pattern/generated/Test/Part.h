@@ -50,7 +50,8 @@ class Part : public Kiv::Value<Part> {
     using ValueEntry::ValueEntry;
   };
   using EntriesOfAddress = Kiv::HashMap<KivAddress, Corvel::IpGenAddr, bool>;
-  const EntriesOfAddress& address() const noexcept { return address_; }
+  const EntriesOfAddress& address() const& noexcept { return address_; }
+  EntriesOfAddress address() && noexcept { return std::move(address_); }
   bool address(const Corvel::IpGenAddr& key) const { return Attribute::address::get(*this, key); }
   Kiv::Ptr<KivAddress> newAddress(const Corvel::IpGenAddr& key, bool value) {
     return Attribute::address::create(*this, key, value);
