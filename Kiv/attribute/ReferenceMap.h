@@ -9,10 +9,10 @@ template <auto field, auto is, auto del, auto notifyKey>
 struct ReferenceMap : ValueMap<field, is, del, notifyKey> {
   using Base = ValueMap<field, is, del, notifyKey>;
 
-  /// Null removes the entry.
-  static void set(typename Base::Owner& owner, const typename Base::Key& key,
+  /// Null removes the entry. What is replaced may end, and with it the owner, or what has the key.
+  static void set(typename Base::Owner& owner, const typename Base::Key key,
                   const typename Base::Value& entity) {
-    const Ptr<typename Base::Owner> held(&owner);  // what is replaced may end
+    const Ptr<typename Base::Owner> held(&owner);
     if (entity)
       Base::set(owner, key, entity);
     else

@@ -35,20 +35,18 @@ struct ValueMap {
   }
 
   static void set(Owner& owner, const Key& key, const Value& value) {
-    Ptr<Entry> entry;  // held until all have heard of it: `key` may be its own
     if (Entry* known = (owner.*field)[key]) {
       if (known->value == value) return;
-      entry = known;
       known->value = value;
     } else {
-      entry = create(owner, key, value);
+      create(owner, key, value);
     }
     changed(owner, key);
   }
 
   static Value add(Owner& owner, const Key& key, Value summand) {
-    Ptr<Entry> entry = (owner.*field)[key];
-    if (!entry) entry = create(owner, key, Value());
+    Entry* entry = (owner.*field)[key];
+    if (!entry) entry = create(owner, key, Value()).get();
     const auto sum = static_cast<Value>(entry->value + summand);
     if (std::exchange(entry->value, sum) != sum) changed(owner, key);
     return sum;

@@ -10,8 +10,8 @@
 // - The change is stored, then the observers are told, then the accessor returns. If an observer
 //   raises an exception, the change stays.
 // - A value that equals the stored one changes nothing and is told to nobody.
-// - An accessor holds the entry that it works on until it returns, so an observer may remove it. It
-//   holds the owner, too, if it goes on with that after others were called: they may let it end.
+// - Observers may remove the entry that they hear of, and let its owner end. An accessor holds what
+//   it goes on with after others were called.
 namespace Kiv::attribute {
 
 template <class Member>

@@ -26,8 +26,9 @@ constexpr std::string_view accessor = R"(
 using {x} = Kiv::attribute::{Runtime}<{first}&{T}::{x}_, &{T}::{x}Is, Kiv::attribute::byKey<{Key}>(&{T}::{x}Del){last}>;
 )";
 
+// The key is a copy: an observer may remove what has the given one, and others hear of it, too.
 constexpr std::string_view notify = R"(
-{virtual}void {x}Notify({Key} key) { Kiv::attribute::notify<Kiv::attribute::keyed(&NotifieeConst::on{X})>(*this, key); }
+{virtual}void {x}Notify({KeyType} key) { Kiv::attribute::notify<Kiv::attribute::keyed(&NotifieeConst::on{X})>(*this, key); }
 )";
 
 constexpr std::string_view handlers = R"(

@@ -6,6 +6,7 @@
 #include "Test/Bag.h"
 #include "Test/Host.h"
 #include "Test/Switch.h"
+#include "Vxlan/FdbStatus.h"
 #include "Vxlan/VxlanConfigDir.h"
 #include "Vxlan/VxlanStatusDir.h"
 #include "observer.h"
@@ -83,7 +84,7 @@ TEST(Entity, MayLoseAnEntryToTheObserverThatHearsOfIt) {
   struct Remover : Host::Notifiee {
     void onHits(const Place& place) override {
       notifier()->hitsDel(place);
-      EXPECT_EQ(Host::KivHits::kivAllocTrackTypeInfo_.load()->objects(), 1);  // `place` is its key
+      EXPECT_EQ(place, Place(1, 2));  // also if the key of what is removed was given
     }
     void onCard(Corvel::IntfId slot) override { notifier()->cardDel(slot); }
   };
@@ -97,6 +98,35 @@ TEST(Entity, MayLoseAnEntryToTheObserverThatHearsOfIt) {
   const Ptr<Card> card = host->cardIs(IntfId("Ethernet1"), "x");
   EXPECT_EQ(card->parent(), nullptr);
   EXPECT_EQ(card->references(), 1u);
+}
+
+// The first observer removes what has the key. Here that gets another value instead.
+TEST(Entity, TellsAllObserversOfTheKeyThatWasChanged) {
+  struct Observer : Vxlan::FdbStatus::Notifiee {
+    void onLearnedHost(const Vxlan::MacVlanPair& host) override { hear(host); }
+    void onMultiVtepLearnedHost(const Vxlan::MacVlanPair& host) override { hear(host); }
+    void hear(const Vxlan::MacVlanPair& host) {
+      EXPECT_EQ(host.vlanId(), 7);
+      *key = Vxlan::MacVlanPair(Corvel::EthAddr(), 8);
+    }
+    Vxlan::MacVlanPair* key;
+  };
+  const Ptr<Vxlan::FdbStatus> status = Vxlan::fdbStatusFactory("");
+  Vxlan::MacVlanPair key;
+  const auto first = observed<Observer>(status), second = observed<Observer>(status);
+  first->key = second->key = &key;
+  const std::function<void()> changes[] = {
+      [&] { status->learnedHostIs(Vxlan::LearnedHost(key, {}, {})); },
+      [&] { status->learnedHostDel(key); },
+      [&] { status->learnedHostNotify(key); },
+      [&] { status->multiVtepLearnedHostIs(key); },
+      [&] { status->multiVtepLearnedHostDel(key); },
+  };
+  for (const auto& change : changes) {
+    key = Vxlan::MacVlanPair(Corvel::EthAddr(), 7);
+    change();
+    EXPECT_EQ(key.vlanId(), 8);
+  }
 }
 
 TEST(Entity, MayEndWithTheObserverThatHearsOfIt) {

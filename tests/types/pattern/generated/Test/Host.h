@@ -149,7 +149,7 @@ class Host : public Kiv::Tracked<Host, Kiv::NamedEntity> {
   void hitsDelAll() {
     Kiv::attribute::removeAll(*this, hits_, [this](const auto& entry) { hitsDel(entry); });
   }
-  void hitsNotify(const Place& key) {
+  void hitsNotify(Place key) {
     Kiv::attribute::notify<Kiv::attribute::keyed(&NotifieeConst::onHits)>(*this, key);
   }
   std::uint32_t hitsInc(const Place& key, std::uint32_t summand) {
@@ -192,7 +192,7 @@ class Host : public Kiv::Tracked<Host, Kiv::NamedEntity> {
   void partDelAll() {
     Kiv::attribute::removeAll(*this, part_, [this](const auto& entry) { partDel(entry); });
   }
-  void partNotify(const Place& key) {
+  void partNotify(Place key) {
     Kiv::attribute::notify<Kiv::attribute::keyed(&NotifieeConst::onPart)>(*this, key);
   }
   void partIs(const Part& element) { Attribute::part::set(*this, element); }
