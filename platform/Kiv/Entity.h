@@ -59,7 +59,8 @@ class Entity : public PtrInterface {
 std::ostream& operator<<(std::ostream& out, const Entity* entity);
 
 /// Base of the observers of entities. It keeps its notifier alive, unless it is weak, and lives
-/// only as long as somebody holds it.
+/// only as long as somebody holds it. An entity calls handlers of its own type, so observers derive
+/// from that type's Notifiee, or are GenericNotifieeConst.
 class Entity::NotifieeConst : public Tracked<Entity::NotifieeConst, PtrInterface::NotifieeConst> {
  public:
   static constexpr int itsLevel = 1;
@@ -77,13 +78,15 @@ class Entity::NotifieeConst : public Tracked<Entity::NotifieeConst, PtrInterface
   int level() const noexcept { return level_; }
 
  protected:
-  explicit NotifieeConst(int level, bool isVisitedFirst) noexcept
-      : Tracked(isVisitedFirst), level_(level) {}
-
   /// The entity if it is of the type that this notifiee observes, or null.
   virtual const Entity* observable(const PtrInterface* object) const = 0;
 
  private:
+  template <class Owner, class Base>
+  friend class NotifieeOf;
+  explicit NotifieeConst(int level, bool isVisitedFirst) noexcept
+      : Tracked(isVisitedFirst), level_(level) {}
+
   void relist(const PtrInterface* notifier, bool isListed);
 
   const int level_;

@@ -29,6 +29,18 @@ Ptr<Notifiee> observed(const Ptr<Kiv::Entity>& entity) {
   return notifiee;
 }
 
+// An entity calls handlers of its own type, which such an observer doesn't have.
+template <class Notifiee>
+struct Derived : Notifiee {
+  using Notifiee::Notifiee;
+  const Kiv::Entity* observable(const Kiv::PtrInterface*) const override { return nullptr; }
+  template <class Self = Derived>
+  static constexpr bool canBeMade() {
+    return requires { Self(Notifiee::itsLevel, false); };
+  }
+};
+static_assert(!Derived<Kiv::Entity::NotifieeConst>::canBeMade());
+
 TEST(Entity, StartsWithItsDefaults) {
   const Ptr<Host> host = hostFactory("h");
   EXPECT_EQ(host->references(), 1u);
