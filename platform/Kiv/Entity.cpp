@@ -73,6 +73,13 @@ std::ostream& operator<<(std::ostream& out, const Entity* entity) {
 // while it isn't registered, and is passed over then: whenever the notifier ends, it loses it. See
 // NotifieeList::deleteAll().
 
+// Its members may change the entity as they end. It stays its notifier until then: destructors read
+// and change it, too.
+void Entity::NotifieeConst::maybeDelete() const {
+  const_cast<NotifieeConst*>(this)->NotifieeConst::isRegisteredNotifieeIs(false);
+  PtrInterface::maybeDelete();
+}
+
 Entity::NotifieeConst::~NotifieeConst() {
   if (!notifier_) return;
   relist(nullptr, false);
@@ -88,7 +95,7 @@ void Entity::NotifieeConst::relist(const PtrInterface* notifier, bool isListed) 
 
 void Entity::NotifieeConst::isRegisteredNotifieeIs(bool registered) {
   if (registered == isRegisteredNotifiee()) return;
-  relist(notifier_, registered || isWeakReference_);
+  if (registered || !isWeakReference_) relist(notifier_, registered);
   PtrInterface::NotifieeConst::isRegisteredNotifieeIs(registered);
 }
 

@@ -67,6 +67,8 @@ class Entity::NotifieeConst : public Tracked<Entity::NotifieeConst, PtrInterface
 
   ~NotifieeConst() override;
 
+  /// Leaves the notifier's list first: its members end before it does.
+  void maybeDelete() const override;
   void isRegisteredNotifieeIs(bool registered) override;
   /// An entity counts as null if it is of another type than this notifiee observes, or ends.
   void notifierIs(const Ptr<const PtrInterface>& notifier) override;

@@ -105,7 +105,7 @@ class GenericIf : public Tracked<GenericIf, PtrInterface> {
                              const Arguments& arguments) const;
 
   /// Tells the target of each change of the entity, for as long as the result lives. The result
-  /// keeps the entity alive, and must end before the target.
+  /// keeps the entity alive, and must end before the target: there it is best the last member.
   Ptr<PtrInterface> notifiee(NotifieeConst* target) const;
 
   bool isDefault() const { return valueOp(AttributeOp::isDefault, nullptr); }

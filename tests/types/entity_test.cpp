@@ -302,6 +302,31 @@ TEST(Entity, LetsGoOfAllChildrenWhenItEnds) {
   EXPECT_EQ(recreator->notifier(), nullptr);
 }
 
+// What an observer owns changes the entity once more, or is the last to hold it.
+TEST(Entity, IsLeftByAnObserverBeforeWhatThatOwnsEnds) {
+  struct Lease {
+    ~Lease() { host->changesInc(1); }
+    Ptr<Host> host;
+  };
+  struct Observer : Host::Notifiee {
+    ~Observer() override { notifier()->changesInc(1); }
+    void onChanges() override { ++*calls; }
+    int* calls;
+    Lease lease;
+  };
+  for (const bool isWeak : {false, true}) {
+    int calls = 0;
+    Ptr<Host> host = hostFactory("h");
+    auto observer = observed<Observer>(host);
+    observer->isWeakReferenceIs(isWeak);
+    observer->calls = &calls;
+    observer->lease.host = std::exchange(host, nullptr);
+    observer->notifier()->changesInc(1);
+    observer = nullptr;
+    EXPECT_EQ(calls, 1);
+  }
+}
+
 // They hear of the children that go, and see the entity once more.
 TEST(Entity, TakesNoNewObserverWhenItEnds) {
   struct Adder : Host::Notifiee {
