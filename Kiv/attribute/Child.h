@@ -157,13 +157,9 @@ struct SingleChild {
   };
 };
 
-/// The first step of a destructor: lets all children go, those of each accessor in turn, while the
-/// observers still hear of it. An observer may have created a child again: that goes silently, once
-/// nobody is left to hear of it.
+/// Lets the children of each accessor go in turn.
 template <class... Accessors, class Owner>
 [[gnu::cold]] void deleteChildren(Owner& owner) noexcept {
-  (Accessors::removeAll(owner), ...);
-  owner.notifieeList()->deleteAll();
   (Accessors::removeAll(owner), ...);
 }
 

@@ -58,13 +58,23 @@ std::string parentage(const Type& type) {
                 {{"calls", calls}});
 }
 
-std::string destructor(const Type& type) {
-  std::string each;
+constexpr std::string_view endOfParent = R"(
+{T}::~{T}() { kivChildrenDel(); }
+void {T}::kivChildrenDel() noexcept {
+  Kiv::attribute::deleteChildren<{children}>(*this);
+  {inherited}
+}
+)";
+
+/// What lets the children go.
+void addEnd(const Type& type, Holes& holes) {
+  std::string& children = holes["children"];
   for (const Attribute& attribute : type.attributes)
     if (attribute.isChild())
-      each += (each.empty() ? "Attribute::" : ", Attribute::") + attribute.name;
-  if (each.empty()) return " = default;";
-  return " { Kiv::attribute::deleteChildren<" + each + ">(*this); }";
+      children += (children.empty() ? "Attribute::" : ", Attribute::") + attribute.name;
+  holes["inherited"] = isRoot(*type.base) ? "" : phrase("{Base}::kivChildrenDel();", holes);
+  holes["childrenDel"] = children.empty() ? "" : "void kivChildrenDel() noexcept override;";
+  holes["end"] = filled(children.empty() ? "{T}::~{T}() = default;" : endOfParent, holes);
 }
 
 std::string forwards(const Type& type) {
@@ -101,6 +111,7 @@ class {T} : public Kiv::Tracked<{T}, {Base}> {
 
   {created}
   ~{T}() override;
+  {childrenDel}
 
   {members}
 
@@ -127,7 +138,7 @@ constexpr std::string_view source = R"(
 {T}::{T}({parameters}){initialisers} {
   {creation}
 }
-{T}::~{T}(){destructor}
+{end}
 {T}::NotifieeConst::~NotifieeConst() = default;
 
 class {T}::GenericNotifiee_ final : public Kiv::ForwardingNotifiee<{T}::Notifiee> {
@@ -152,13 +163,13 @@ TypeCode emitEntity(const Type& type, const std::string& nested) {
       {"arguments", list(type.constructorArguments, std::mem_fn(&Argument::name))},
       {"initialisers", initialisers(type)},
       {"creation", creation(type)},
-      {"destructor", destructor(type)},
       {"parentage", parentage(type)},
       {"forwards", forwards(type)},
       {"link",
        type.isInMap ? "Kiv::Ptr<Kiv::PtrInterface> mapNext;  // in the map that holds it" : ""},
   };
   addAttributes(type, holes);
+  addEnd(type, holes);
   holes["record"] = emitRecord(type, holes["access"]);
   const std::string constructor = filled(
       type.constructorArguments.size() == 1 ? "explicit {T}({parameters});" : "{T}({parameters});",

@@ -16,6 +16,14 @@ void Entity::zeroReferencesIs(bool) try {
   traceException("zeroReferencesIs");
 }
 
+// An observer that hears of the children may create one again. The destructor lets that go, once
+// nobody is left to hear of it.
+void Entity::maybeDelete() const {
+  const_cast<Entity*>(this)->kivChildrenDel();
+  notifiees_.deleteAll();
+  PtrInterface::maybeDelete();
+}
+
 // For the attribute log an entity ends with its place, even if others still hold it.
 void Entity::parentIs(const Ptr<Entity>& parent) {
   if (!parent)

@@ -19,6 +19,8 @@ class Entity : public PtrInterface {
   /// Keeps an entity of any type in step with its counterpart in another process.
   using KivNboAttrLogSa = StreamAdapter;
 
+  /// Lets its children go, and then its observers: these see all of it, or nothing.
+  void maybeDelete() const override;
   NotifieeList* notifieeList() const override { return &notifiees_; }
   void zeroReferencesIs(bool) override;
 
@@ -46,6 +48,9 @@ class Entity : public PtrInterface {
  protected:
   Entity() noexcept = default;
   ~Entity() override { notifiees_.deleteAll(); }
+
+  /// Lets the children go that its class and the bases of that hold.
+  virtual void kivChildrenDel() noexcept {}
 
  private:
   static constexpr AttributeId noParentAttr = 136;

@@ -327,6 +327,43 @@ TEST(Entity, IsLeftByAnObserverBeforeWhatThatOwnsEnds) {
   }
 }
 
+// Observers hear of its children and of what it alone has held: a class derived from it is still
+// there then, or there is no entity any more.
+TEST(Entity, IsSeenWholeOrNotAtAllWhenItEnds) {
+  struct Own : Host {
+    explicit Own(bool& its) : Host("h"), isWhole(its) {}
+    ~Own() override { isWhole = false; }
+    bool& isWhole;
+    const Ptr<Log> kept = logFactory("kept");
+  };
+  struct Observer : Host::Notifiee {
+    void onCard(IntfId) override { look(); }
+    void look() {
+      ++looks;
+      EXPECT_TRUE(!notifier() || *isWhole);
+    }
+    const bool* isWhole;
+    int looks = 0;
+  };
+  bool isWhole = true;
+  Ptr<Own> host = allocate<Own>(isWhole);
+  host->cardIs(IntfId("Ethernet1"), "x");
+  const auto observer = observed<Observer>(host);
+  observer->isWeakReferenceIs(true);
+  observer->isWhole = &isWhole;
+  const Listener ofKept(host->kept.get(), [&] { observer->look(); });
+  host = nullptr;
+  EXPECT_EQ(observer->looks, 2);
+
+  Ptr<Card> card = cardFactory(IntfId("Ethernet1"), "x");  // has no children
+  card->neighbourIs(cardFactory(IntfId("Ethernet2"), "x"));
+  const auto ofCard = observed<Card::Notifiee>(card);
+  ofCard->isWeakReferenceIs(true);
+  const Listener ofNeighbour(card->neighbour().get(),
+                             [&] { EXPECT_EQ(ofCard->notifier(), nullptr); });
+  card = nullptr;
+}
+
 // They hear of the children that go, and see the entity once more.
 TEST(Entity, TakesNoNewObserverWhenItEnds) {
   struct Adder : Host::Notifiee {

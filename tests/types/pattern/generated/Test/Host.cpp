@@ -108,7 +108,10 @@ constinit const Kiv::AttributeAccess Host::kivAccess[] = {
 Host::Host(Kiv::Name name) : Tracked(name) {
   logIs("");
 }
-Host::~Host() { Kiv::attribute::deleteChildren<Attribute::card, Attribute::log>(*this); }
+Host::~Host() { kivChildrenDel(); }
+void Host::kivChildrenDel() noexcept {
+  Kiv::attribute::deleteChildren<Attribute::card, Attribute::log>(*this);
+}
 Host::NotifieeConst::~NotifieeConst() = default;
 
 class Host::GenericNotifiee_ final : public Kiv::ForwardingNotifiee<Host::Notifiee> {

@@ -80,6 +80,7 @@ class Host : public Kiv::Tracked<Host, Kiv::NamedEntity> {
 
   explicit Host(Kiv::Name name);
   ~Host() override;
+  void kivChildrenDel() noexcept override;
 
   bool enabled() const { return enabled_; }
   void enabledIs(bool value) { Attribute::enabled::set(*this, value); }

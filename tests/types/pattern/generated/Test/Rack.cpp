@@ -70,7 +70,8 @@ constinit const Kiv::AttributeAccess Rack::kivAccess[] = {
 Rack::Rack(Kiv::Name name) : Tracked(name) {
   spareIs("");
 }
-Rack::~Rack() {
+Rack::~Rack() { kivChildrenDel(); }
+void Rack::kivChildrenDel() noexcept {
   Kiv::attribute::deleteChildren<Attribute::bay, Attribute::host, Attribute::spare>(*this);
 }
 Rack::NotifieeConst::~NotifieeConst() = default;

@@ -43,6 +43,7 @@ class Rack : public Kiv::Tracked<Rack, Kiv::NamedEntity> {
 
   explicit Rack(Kiv::Name name);
   ~Rack() override;
+  void kivChildrenDel() noexcept override;
 
   using EntriesOfBay = Kiv::HashMap<Bay, Bridging::VlanId, Bay>;
   const EntriesOfBay& bay() const noexcept { return bay_; }

@@ -71,7 +71,10 @@ constinit const Kiv::AttributeAccess Switch::kivAccess[] = {
 Switch::Switch(Kiv::Name name) : Tracked(name) {
   logIs("");
 }
-Switch::~Switch() { Kiv::attribute::deleteChildren<Attribute::log, Attribute::card>(*this); }
+Switch::~Switch() { kivChildrenDel(); }
+void Switch::kivChildrenDel() noexcept {
+  Kiv::attribute::deleteChildren<Attribute::log, Attribute::card>(*this);
+}
 Switch::NotifieeConst::~NotifieeConst() = default;
 
 class Switch::GenericNotifiee_ final : public Kiv::ForwardingNotifiee<Switch::Notifiee> {

@@ -47,6 +47,7 @@ class Switch : public Kiv::Tracked<Switch, Kiv::NamedEntity> {
 
   explicit Switch(Kiv::Name name);
   ~Switch() override;
+  void kivChildrenDel() noexcept override;
 
   bool state() const { return state_; }
   virtual void stateIs(bool value) { Attribute::state::set(*this, value); }
