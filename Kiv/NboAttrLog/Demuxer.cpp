@@ -123,23 +123,22 @@ void Demuxer::entityIdIs(Entity& entity, EntityId id, Rights rights) {
     adapter->idIs(id);
   } else {
     adapter = allocate<StreamAdapter>(*this, entity, id, rights);
-    if (!isOwner()) adapter->flowIn().awaitList();
+    if (!isOwner() && rights.isWritableHere) awaitList(*adapter);
   }
   adapterIs(adapter);
-  if (!isOwner() && rights.isWritableHere) awaitChildren(*adapter);
   if (awaited_.contains(id)) arrived_.push_back(id);
 }
 
-// What this end changes in them before the peer has announced them is newer than what that will
-// list.
-void Demuxer::awaitChildren(const StreamAdapter& adapter) {
+// What this end changes in the entity, or in a child that it has now, is newer than what the owner
+// will list of them. A child that it makes from now on is its own, and goes out.
+void Demuxer::awaitList(StreamAdapter& adapter) {
   const Rights rights = adapter.rights();
+  adapter.flowIn().awaitList();
   adapter.forEachChild([&](Entity& child) {
     if (anyAdapterOf(&child, rights.tree)) return;
     const auto awaited = allocate<StreamAdapter>(*this, child, EntityId{0}, rights);
-    awaited->flowIn().awaitList();
     unannounced_.emplace(EntityInTree(&child, rights.tree), awaited);
-    awaitChildren(*awaited);
+    awaitList(*awaited);
   });
 }
 

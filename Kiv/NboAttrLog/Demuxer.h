@@ -167,7 +167,7 @@ class Demuxer : private Connection::User {
   void sendMarks();
   void sendWhole();
   void adapterIs(const Ptr<StreamAdapter>& adapter);
-  void awaitChildren(const StreamAdapter& adapter);
+  void awaitList(StreamAdapter& adapter);
   void resolveArrived();
 
   const Side side_;

@@ -29,11 +29,8 @@ class FlowIn {
     if (isItsOwnKey && !applied_->isHeard && !applied_->child) return applied_->isHeard = true;
     return hearAny(place, key);
   }
-  /// The owner goes on to list all of the entity. Only where this end changes it too is that of
-  /// note.
-  void awaitList() noexcept {
-    if (adapter_.rights().isWritableHere) unlisted_ = ~std::uint64_t{0};
-  }
+  /// The owner goes on to list all of the entity, which this end may change too.
+  void awaitList() noexcept { unlisted_ = ~std::uint64_t{0}; }
   /// A child has gone from here that the peer has under this identifier or, with 0, may have.
   void childHasGone(const Entity& child, EntityId id);
   /// The peer has announced the entity: what has changed here before goes out.

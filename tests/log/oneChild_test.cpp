@@ -51,7 +51,7 @@ bool canSwap(Step first, Step second) {
 }
 
 enum Start { inStep, arriving, reconnected };
-enum Kind { oneOfMany, single, inPlaceOfAnother };
+enum Kind { oneOfMany, single, inPlaceOfAnother, ofTheConstructor };
 
 struct Scenario {
   const char* name;
@@ -61,12 +61,16 @@ struct Scenario {
   std::size_t bufferSize;  // a small one lets the tree arrive in many turns
   unsigned processes;
   std::size_t steps;
+
+  const char* child() const { return kind == ofTheConstructor ? "" : "x"; }
 };
 void PrintTo(const Scenario& scenario, std::ostream* out) { *out << scenario.name; }
 
-// Each process has values of its own, in the child and in the child's child.
+// Each process has values of its own, in the child and in the child's child, and a child of its own
+// beside that.
 
 const Corvel::IntfId slot("Ethernet1");
+const char* const ownSlots[] = {"Ethernet2", "Ethernet3", "Ethernet4"};
 
 void setValue(Host& child, unsigned process, unsigned value) {
   if (process == 0) child.changesIs(value);
@@ -77,6 +81,7 @@ void setValue(Host& child, unsigned process, unsigned value) {
 Ptr<Card> setLoad(Host& child, unsigned process, unsigned load) {
   const Ptr<Card> card = child.cardIs(slot, "x");
   card->loadIs(1 + process, load);
+  child.cardIs(Corvel::IntfId(ownSlots[process]), "x");
   return card;
 }
 
@@ -178,7 +183,7 @@ Processes::Processes(const Scenario& scenario, const Surroundings& surroundings)
       all_(scenario.processes),
       offered_(all_[0].loop, scenario.bufferSize) {
   const Ptr<Rack> rack = all_[0].rack = rackFactory("rack");
-  if (scenario.kind != inPlaceOfAnother) rack->spareDel();
+  if (scenario.kind == oneOfMany || scenario.kind == single) rack->spareDel();
   offered_.rootIs("rack", rack, writable);
   if (scenario.isThere || scenario.start == reconnected)
     for (const Action action : {create, change, grow}) take({0, action});
@@ -209,7 +214,7 @@ void Processes::reconnect() {
 Ptr<Host> Processes::childOf(const Process& process) const {
   if (scenario_.kind == oneOfMany) return process.rack->host("x");
   const Ptr<Host> child = process.rack->spare();
-  return child && child->name() == "x" ? child : nullptr;
+  return child && child->name() == scenario_.child() ? child : nullptr;
 }
 
 bool Processes::write(Step step) {
@@ -219,7 +224,7 @@ bool Processes::write(Step step) {
   switch (step.action) {
     case create:
       if (child) return false;
-      child = isOneOfMany ? its.rack->hostIs("x") : its.rack->spareIs("x");
+      child = isOneOfMany ? its.rack->hostIs("x") : its.rack->spareIs(scenario_.child());
       break;
     case fill:
       if (child || !isOneOfMany) return false;
@@ -258,7 +263,7 @@ void Processes::expectOneChild() {
     EXPECT_TRUE((hasChild && hasCard) || deleter_.value_or(i) != i)
         << "nobody has deleted what process " << i << " lacks";
     if (!hasChild) continue;
-    if (!expected) expected = hostFactory("x");
+    if (!expected) expected = hostFactory(scenario_.child());
     if (its.value > 0) setValue(*expected, i, its.value);
     if (its.load > 0 && hasCard) setLoad(*expected, i, its.load);
   }
@@ -338,9 +343,11 @@ const Scenario scenarios[] = {
     {"arrivingWithTheChild", arriving, true, oneOfMany, 600, 2, 5},
     {"arrivingSingle", arriving, true, single, 1, 2, 5},
     {"arrivingInPlaceOfAnother", arriving, true, inPlaceOfAnother, 300, 2, 5},
+    {"arrivingOfTheConstructor", arriving, true, ofTheConstructor, 300, 2, 5},
     {"reconnected", reconnected, false, oneOfMany, 1, 2, 5},
     {"reconnectedWithTheChild", reconnected, true, oneOfMany, 600, 2, 5},
     {"reconnectedSingle", reconnected, true, single, 100, 2, 5},
+    {"reconnectedOfTheConstructor", reconnected, true, ofTheConstructor, 100, 2, 5},
     {"threeInStep", inStep, false, oneOfMany, 1, 3, 4},
     {"threeArriving", arriving, true, oneOfMany, 300, 3, 4},
     {"threeReconnected", reconnected, false, inPlaceOfAnother, 600, 3, 4},
