@@ -73,7 +73,8 @@ class MountedRoots {
     return mount(name, T::_kivType, access, std::move(onState));
   }
 
-  /// Whether the owner has been sent all changes. Never true without a connection.
+  /// Whether the owner has been sent all changes. Never true without a connection. Who has changed
+  /// more than the buffer holds waits for it before this ends; less still goes out.
   bool isSent() const;
 
  private:

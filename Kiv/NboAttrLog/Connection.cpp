@@ -54,10 +54,7 @@ Connection::Connection(Pelto::EventLoop& loop, Mem::Descriptor socket, std::size
   ++connections;
 }
 
-Connection::~Connection() {
-  --connections;
-  if (isResting_) sendBytes();
-}
+Connection::~Connection() { --connections; }
 
 String Connection::peerName() const {
   ucred peer{};

@@ -42,6 +42,8 @@ class Connection {
   /// Whether to go on with what the peer lacks. It leaves half of the buffer to changes, so that
   /// these don't wait until all is sent.
   bool hasRoomForPass() const noexcept { return out_->unsent().size() <= bufferSize_ / 2; }
+  /// Sends at once what the socket has room for.
+  void sendBytes();
   bool isSent() const noexcept { return out_->unsent().empty(); }
   std::size_t unsentBytes() const noexcept { return out_->unsent().size(); }
   std::size_t bufferSize() const noexcept { return bufferSize_; }
@@ -61,7 +63,6 @@ class Connection {
  private:
   bool makeRoom();
   void send();
-  void sendBytes();
   void rest();
   void shrinkLater();
   void shrink();

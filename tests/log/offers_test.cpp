@@ -137,6 +137,27 @@ TEST_F(Offers, areNotInStepOnceWithdrawn) {
   EXPECT_FALSE(wasInStep);
 }
 
+// An owner may end at any moment while its tree arrives.
+TEST_F(Offers, areWholeWhenInStep) {
+  for (unsigned line = 1; line <= 10; ++line) host->log()->lineIs(line, "x");
+  int arrivals = 0;
+  const auto& root = mounted.mount("host", readOnly, [&](const auto& each) {
+    if (each.state != State::inStep) return;
+    EXPECT_EQ(dump(*each.entity), dump(*host));
+    ++arrivals;
+  });
+  for (int turns = 0; arrivals == 0; ++turns) {
+    host->log()->lineIs(1, Kiv::String(std::to_string(turns)));
+    offered.reset();
+    offered = std::make_unique<OfferedRoots>(loop, path, 1);
+    offered->rootIs("host", host);
+    ASSERT_TRUE(becomes(loop, [&] { return root.state == State::arriving; }));
+    for (int turn = 0; turn < turns; ++turn) loop.dispatch();
+    offered.reset();
+    settle(loop);
+  }
+}
+
 // Neither end keeps anything of one that was withdrawn while it arrived.
 TEST_F(Offers, leaveNothingOnceWithdrawn) {
   offered.reset();

@@ -364,6 +364,26 @@ TEST_F(Roots, mountedWritableChangeForAll) {
   EXPECT_EQ(dump(*other.entity), dump(*host));
 }
 
+// Who has made a change may end at once.
+TEST_F(Roots, tellTheirLastChanges) {
+  offered->rootIs("host", host, writable);
+  const auto& root = mounted.mount("host", readOnly);
+  {
+    MountedRoots tool(loop, path);
+    const auto& its = tool.mount("host", writable, [](const auto& each) {
+      if (each.state == State::arriving) as<Host>(each)->log()->lineIs(1, "a tool's");
+    });
+    ASSERT_TRUE(becomes(loop, [&] { return its.state == State::inStep; }));
+    as<Host>(its)->titleIs("a tool's");
+  }
+  settle(loop);
+  EXPECT_EQ(host->title(), "a tool's");
+  host->titleIs("the owner's");
+  offered.reset();
+  settle(loop);
+  EXPECT_EQ(as<Host>(root)->title(), "the owner's");
+}
+
 // A host has a log from the start, at each end.
 TEST_F(Roots, getNewChildrenWithoutWhatWasDeletedThere) {
   const Ptr<Rack> rack = rackFactory("rack");
