@@ -192,20 +192,22 @@ void StreamAdapter::writeGone(std::size_t place, const void* key, EntityId id) {
   record.end();
 }
 
+// What is null here may wait for an entity that only the peer has.
 void StreamAdapter::writeReference(std::size_t place, const void* key, const Entity* entity) {
   const Row& row = rowAt(place);
-  if (const auto id = demuxer_.references().refer(*this, place, key, entity))
-    writeEntry(row, key, !entity && row.isCollection,
-               [&](NboAttrLog::OutHandle out) { out << *id; });
+  const auto writeId = [&](EntityId id, bool isDeleted) {
+    writeEntry(row, key, isDeleted, [=](NboAttrLog::OutHandle out) { out << id; });
+  };
+  if (!entity && flowIn_ && flowIn_->isUnresolved(place, key))
+    writeId(NboAttrLog::isAwaited, false);
+  else if (const auto id = demuxer_.references().refer(*this, place, key, entity))
+    writeId(*id, !entity && row.isCollection);
 }
 
 void StreamAdapter::writeAwaited(std::size_t place) {
   if (!flowIn_) return;
-  const Row& row = rowAt(place);
   flowIn_->forEachUnresolved(place, [&](const std::string& kept) {
-    row.withKey(kept, [&](const void* key) {
-      writeEntry(row, key, false, [](NboAttrLog::OutHandle out) { out << NboAttrLog::isAwaited; });
-    });
+    rowAt(place).withKey(kept, [&](const void* key) { write(place, key); });
   });
 }
 

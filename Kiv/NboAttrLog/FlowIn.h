@@ -37,7 +37,11 @@ class FlowIn {
   void sendNewer();
   /// The peer has announced an entity for which the reference at `entry` waited.
   void entityArrived(EntityId id, const Entry& entry);
-  /// Calls `use` with the key of each reference that waits.
+  /// Whether the reference waits for an entity.
+  bool isUnresolved(std::size_t place, const void* key) const {
+    return !unresolved_.empty() && unresolved_.contains(entryOf(place, key));
+  }
+  /// Calls `use` with the key of each one that does.
   template <class Use>
   void forEachUnresolved(std::size_t place, const Use& use) const {
     for (auto each = unresolved_.lower_bound({place, {}});

@@ -418,6 +418,24 @@ TEST_F(Roots, keepThePeersOfTwoChildrenInOnePlace) {
   EXPECT_EQ(dump(*copy), dump(*host));
 }
 
+// Also in a child that both have made: the owner lists that, and has nothing there.
+TEST_F(Roots, keepThePeersReferencesToWhatTheOwnerLacks) {
+  const IntfId slot("Ethernet1");
+  const Ptr<Host> elsewhere = hostFactory("b");
+  const Ptr<Card> card = elsewhere->cardIs(slot, "x");
+  const Ptr<Rack> rack = rackFactory("rack");
+  offered->rootIs("rack", rack, writable);
+  const auto& root = mounted.mount("rack", writable);
+  settle(loop);
+  const Ptr<Host> copy = as<Rack>(root)->hostIs("x");
+  copy->journalIs("log", Ptr<const Log>(elsewhere->log()));
+  copy->cardIs(slot, "x")->neighbourIs(Ptr<const Device>(card));
+  rack->hostIs("x")->cardIs(slot, "x");
+  settle(loop);
+  EXPECT_EQ(copy->journal("log"), Ptr<const Log>(elsewhere->log()));
+  EXPECT_EQ(copy->card(slot)->neighbour(), Ptr<const Device>(card));
+}
+
 // What observers change while a record is applied is a change like any other.
 TEST_F(Roots, letObserversAnswerToArrivals) {
   struct Observer : Host::Notifiee {
