@@ -204,6 +204,11 @@ void StreamAdapter::writeReference(std::size_t place, const void* key, const Ent
     writeId(*id, !entity && row.isCollection);
 }
 
+bool StreamAdapter::isSetByPeer(std::size_t place, const void* key) const {
+  return get(rowAt(place), key) && !demuxer_.references().isTold(*this, place, key) &&
+         !(flowOut_ && flowOut_->lacks(place, rowAt(place).keptKey(key)));
+}
+
 void StreamAdapter::writeAwaited(std::size_t place) {
   if (!flowIn_) return;
   flowIn_->forEachUnresolved(place, [&](const std::string& kept) {

@@ -95,6 +95,8 @@ class StreamAdapter final : public Tracked<StreamAdapter, PtrInterface>,
   /// Writes that a child has gone from this place. 0 stands for whatever is there.
   void writeGone(std::size_t place, const void* key, NboAttrLog::EntityId id);
   void writeTransaction(std::size_t place, NboAttrLog::Transaction type);
+  /// Whether the peer was the latest to set the reference, which isn't null.
+  bool isSetByPeer(std::size_t place, const void* key) const;
   /// Writes which references of the peer wait here: a list doesn't have them.
   void writeAwaited(std::size_t place);
   /// The peer has answered the question that precedes a collection.

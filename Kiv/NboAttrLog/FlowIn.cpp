@@ -221,8 +221,8 @@ void FlowIn::applyReference(std::size_t place, void* key, In& in) {
   requireEnd(in);
   const EntityId id = sent & ~comesLater;
   const bool hasCome = id && id != sent;
-  if (sent == isAwaited || (hasCome && !isUnresolved(place, key)))
-    return confirm(place, key);
+  const bool isNewer = hasCome && !isUnresolved(place, key) && !adapter_.isSetByPeer(place, key);
+  if (sent == isAwaited || isNewer) return confirm(place, key);
   const StreamAdapter* referred = id ? adapter_.demuxer().adapterOf(id) : nullptr;
   Entity* entity = referred ? entityOf(*referred, rowAt(place)) : nullptr;
   forget(place, key);

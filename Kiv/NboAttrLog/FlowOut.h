@@ -44,6 +44,10 @@ class FlowOut {
   bool isAsked(std::size_t place) const noexcept { return asked_ & bit(place); }
   void takeAnswer(std::size_t place);
 
+  /// Whether the peer has yet to get the entry's latest value.
+  bool lacks(std::size_t place, const std::string& key) const {
+    return (unlisted_ | again_ | asked_) & bit(place) || isMarked(place, key);
+  }
   template <class Use>
   void forEachMark(std::size_t place, const Use& use) const {
     if (const auto marked = marks_.find(place); marked != marks_.end())

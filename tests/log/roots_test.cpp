@@ -546,6 +546,33 @@ TEST_F(Roots, referToEachOther) {
   EXPECT_EQ(as<Host>(root)->journal("other's"), Ptr<const Log>(as<Host>(otherRoot)->log()));
 }
 
+// An owner makes anew what a peer refers to: a tree, or a part of one.
+TEST_F(Roots, referToWhatTheOwnerHasMadeAnew) {
+  const IntfId slot("Ethernet1");
+  const Ptr<Host> other = hostFactory("b");
+  const Ptr<Card> card = host->cardIs(slot, "x");
+  offered->rootIs("host", host, writable);
+  const auto& root = mounted.mount("host", writable);
+  const auto& part = mounted.mount("other", readOnly);
+  const auto& top = mounted.mount("log", readOnly);
+  for (int round = 0; round < 3; ++round) {
+    const Ptr<Log> log = logFactory("log");
+    other->cardDel(slot);
+    other->cardIs(slot, "x");
+    offered->rootIs("other", other);
+    offered->rootIs("log", log);
+    settle(loop);
+    as<Host>(root)->journalIs("top", Ptr<const Log>(as<Log>(top)));
+    as<Host>(root)->card(slot)->neighbourIs(Ptr<const Device>(as<Host>(part)->card(slot)));
+    settle(loop);
+    EXPECT_EQ(host->journal("top"), Ptr<const Log>(log));
+    EXPECT_EQ(card->neighbour(), Ptr<const Device>(other->card(slot)));
+    offered->rootDel("other");
+    offered->rootDel("log");
+    settle(loop);
+  }
+}
+
 // What is referred to may never be mounted.
 TEST_F(Roots, forgetReferencesOfEntitiesThatAreGone) {
   const Ptr<Card> elsewhere = cardFactory(IntfId("Ethernet9"), "x");
