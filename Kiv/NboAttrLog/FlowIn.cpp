@@ -284,7 +284,8 @@ void FlowIn::applyChild(std::size_t place, In& in, std::uint32_t bytesFromId) {
 }
 
 /// The peer has a child under this identifier. What it is called is its key or, of a single child,
-/// its name.
+/// its name. One that was created here with other arguments gives way; but what an observer makes
+/// as that goes is newer, and stays.
 void FlowIn::takeChild(std::size_t place, const void* called, const void* further, EntityId id) {
   Demuxer& demuxer = adapter_.demuxer();
   const void* const key = rowAt(place).isCollection ? called : nullptr;
@@ -299,24 +300,38 @@ void FlowIn::takeChild(std::size_t place, const void* called, const void* furthe
   }
   demuxer.acceptId(id);
   children_.forget(place, key);
-  try {
-    const Expect inTheWay(Exception::Id::nameInUse);
-    createChild(place, called, further, id);
-  } catch (const NameInUseException&) {  // one that was created with other arguments
-    delOrReport(place, called);
-    createChild(place, called, further, id);
-  }
-  StreamAdapter* const made = demuxer.isOwner() && known ? demuxer.adapterOf(id) : nullptr;
-  if (made && made->entity() == known.get()) made->streamAfterAsking();
+  if (createChild(place, called, further, id)) return;
+  delOrReport(place, called);
+  if (children_.isNewer(place, key)) return demuxer.crossedInc();
+  if (!createChild(place, called, further, id)) keepChild(place, key, id);
 }
 
-void FlowIn::createChild(std::size_t place, const void* called, const void* further, EntityId id) {
+/// Makes sure of the child. Returns false if one with other arguments is in the way.
+bool FlowIn::createChild(std::size_t place, const void* called, const void* further,
+                         EntityId id) try {
+  const Expect inTheWay(Exception::Id::nameInUse);
   Entity* const owner = adapter_.entity();
-  if (!owner) return;  // an observer has let it go
+  if (!owner) return true;  // an observer has let it go
   const Applied applied(*this, place, called, id);
   make(applied, [&] { rowAt(place).access->set(owner, called, further); });
-  if (!applied.isHeard)
-    bindChild(children_.at(place, rowAt(place).isCollection ? called : nullptr));
+  if (applied.isHeard) return true;
+  bindChild(children_.at(place, rowAt(place).isCollection ? called : nullptr));
+  const Demuxer& demuxer = adapter_.demuxer();
+  if (StreamAdapter* const known = demuxer.isOwner() ? demuxer.adapterOf(id) : nullptr)
+    known->streamAfterAsking();
+  return true;
+} catch (const NameInUseException&) {
+  return false;
+}
+
+/// Tells the peer that its child has gone, and of the one that is here.
+void FlowIn::keepChild(std::size_t place, const void* key, EntityId id) {
+  if (!adapter_.rights().isWritableHere) return;  // nobody may make one here
+  const Entity* const child = children_.at(place, key);
+  adapter_.writeGone(place, key, id);
+  if (StreamAdapter* const its = adapter_.demuxer().adapterOf(child, adapter_.rights().tree))
+    its->end(true);
+  adapter_.write(place, key);
 }
 
 void FlowIn::bindChild(Entity* child) {

@@ -82,7 +82,8 @@ class FlowIn {
   void applyReference(std::size_t place, void* key, In& in);
   void applyChild(std::size_t place, In& in, std::uint32_t bytesFromId = 0);
   void takeChild(std::size_t place, const void* called, const void* further, EntityId id);
-  void createChild(std::size_t place, const void* called, const void* further, EntityId id);
+  bool createChild(std::size_t place, const void* called, const void* further, EntityId id);
+  void keepChild(std::size_t place, const void* key, EntityId id);
   void applyDeletion(std::size_t place, In& in);
   void applyGone(std::size_t place, const void* key, EntityId id);
   void applyEnvelope(AttributeId id, In& in);

@@ -418,6 +418,54 @@ TEST_F(Roots, keepThePeersOfTwoChildrenInOnePlace) {
   EXPECT_EQ(dump(*copy), dump(*host));
 }
 
+// A child is replaced by one with other arguments: by either end, or by the owner while the peer
+// waits for the tree. An observer at either end makes sure of its own as soon as one has gone.
+TEST_F(Roots, haveOneChildWhateverAnObserverMakesInItsPlace) {
+  struct Observer : Host::Notifiee {
+    using Notifiee::onCard;
+    void onCard(IntfId slot) override {
+      if (!notifier()->card(slot)) notifier()->cardIs(slot, model)->loadIs(1, 1);
+    }
+    const char* model;
+  };
+  const IntfId slot("Ethernet1");
+  const auto& root = mounted.mount("host", writable);
+  const auto tryWith = [&](bool isOwnerObserved, bool isReplacedByOwner, bool isOffered,
+                           const char* model) {
+    SCOPED_TRACE(testing::Message() << (isOwnerObserved ? "owner" : "peer") << " makes " << model
+                                    << " where the " << (isReplacedByOwner ? "owner" : "peer")
+                                    << (isOffered ? "" : " alone") << " has replaced the child");
+    host->cardDelAll();
+    host->cardIs(slot, "old");
+    offered->rootIs("host", host, writable);
+    settle(loop);
+    const Ptr<Host> copy = as<Host>(root), replacing = isReplacedByOwner ? host : copy;
+    const auto observer = observe<Observer>(isOwnerObserved ? host : copy);
+    observer->model = model;
+    if (!isOffered) offered->rootDel("host");
+    settle(loop);
+    replacing->cardDel(slot);
+    if (!replacing->card(slot)) replacing->cardIs(slot, "new")->loadIs(2, 2);
+    if (!isOffered) offered->rootIs("host", host, writable);
+    settle(loop);
+    ASSERT_TRUE(host->card(slot) && copy->card(slot));
+    host->card(slot)->loadIs(3, 3);
+    copy->card(slot)->loadIs(4, 4);
+    settle(loop);
+    EXPECT_EQ(host->card(slot)->load(4), 4);
+    EXPECT_EQ(dump(*copy), dump(*host));
+    EXPECT_EQ(root.state, State::inStep);
+    EXPECT_TRUE(offered->isSent() && mounted.isSent());
+    offered->rootDel("host");
+  };
+  for (const char* model : {"old", "new", "other"})
+    for (const bool isOwnerObserved : {true, false}) {
+      tryWith(isOwnerObserved, true, true, model);
+      tryWith(isOwnerObserved, false, true, model);
+      tryWith(isOwnerObserved, true, false, model);
+    }
+}
+
 // Also in a child that both have made: the owner lists that, and has nothing there.
 TEST_F(Roots, keepThePeersReferencesToWhatTheOwnerLacks) {
   const IntfId slot("Ethernet1");
