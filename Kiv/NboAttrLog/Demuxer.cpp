@@ -55,10 +55,16 @@ void Demuxer::cutOff(const String& reason) {
   report(0, connection_.peerName(), "the connection is cut off", reason.characters());
 }
 
+static const TraceHandle& traceHandle() {
+  static const auto& handle = *new TraceHandle("AttributeLog", true);  // static objects report too
+  return handle;
+}
+
+bool Demuxer::isTraced(unsigned level) noexcept { return traceHandle().enabled(level); }
+
 void Demuxer::report(unsigned level, const String& peer, const char* what, const char* error,
                      Where where) {
-  static const auto& handle = *new TraceHandle("AttributeLog", true);  // static objects report too
-  if (const auto line = TraceHelper::createIfEnabled(handle, level)) {
+  if (const auto line = TraceHelper::createIfEnabled(traceHandle(), level)) {
     line->stream() << peer << ": " << what << ": " << error;
     line->trace(std::filesystem::path(where.file).stem().c_str(), where.line, "report");
   }
@@ -202,8 +208,13 @@ void Demuxer::resolveArrived() {
 
 // One side changes what the other has just let go: that is everyday business.
 void Demuxer::refuseUnknown(const MsgHeader& header) {
-  if (header.entity <= (isOwnId(header.entity) ? newestId_ : newestOfPeer_))
+  if (header.entity <= (isOwnId(header.entity) ? newestId_ : newestOfPeer_)) {
+    reportPassedOver([&] {
+      return format("entity %s has gone here: attribute %s", valueToStrep(header.entity),
+                    valueToStrep(header.attribute));
+    });
     return passOverRecord();
+  }
   throwRangeException(format("there is no entity %s for a record of attribute %s",
                              valueToStrep(header.entity), valueToStrep(header.attribute)));
 }

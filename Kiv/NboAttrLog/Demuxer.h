@@ -115,6 +115,15 @@ class Demuxer : private Connection::User {
   /// The same for the exception that is being handled, about an attribute. The adapter may be null.
   void reportException(const char* what, const StreamAdapter* adapter, AttributeId attribute,
                        Where where = Where::current());
+  /// Traces at level 2 that a record isn't applied, or a part of it: what this end has done there
+  /// counts. `about` names it, and says why.
+  template <class About>
+  void reportPassedOver(const About& about, Where where = Where::current()) const {
+    constexpr unsigned level = 2;
+    if (isTraced(level))
+      report(level, connection_.peerName(), "a record was passed over", about().characters(),
+             where);
+  }
   /// Sends something. What is too large for the log keeps nothing else waiting.
   template <class Send>
   void sendOrReport(const Send& send, Where where = Where::current()) try {
@@ -162,6 +171,7 @@ class Demuxer : private Connection::User {
   void onRecord(const MsgHeader& header, In& in) override;
   void onRoom() override;
   void onEnd(const String& reason) override;
+  static bool isTraced(unsigned level) noexcept;
   void reportLeftOut();
   void refuseUnknown(const MsgHeader& header);
   void sendMarks();

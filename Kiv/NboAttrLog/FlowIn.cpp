@@ -87,6 +87,16 @@ void FlowIn::del(std::size_t place, const void* key) {
   make(applied, [&] { rowAt(place).access->del(adapter_.entity(), key); });
 }
 
+/// Tells that what the record says of an entry isn't applied.
+[[gnu::cold]] void FlowIn::passOver(std::size_t place, const void* key, const char* reason) const {
+  adapter_.demuxer().reportPassedOver([&] {
+    const KivType* const keyType = rowAt(place).attribute->keyType;
+    String about = adapter_.entity() ? adapter_.nameOf(rowAt(place).id()) : String();
+    if (key && keyType) about = about + keyType->genericIf(key, true)->strRep() + ": ";
+    return about + reason;
+  });
+}
+
 /// For an entry whose end must not keep the rest of the record from being applied.
 void FlowIn::delOrReport(std::size_t place, const void* key) {
   adapter_.demuxer().applyOrReport(&adapter_, rowAt(place).id(), [&] { del(place, key); });
@@ -183,7 +193,7 @@ void FlowIn::applyPiece(const Entry& entry, std::uint32_t left, In& in) {
     const Text whole = std::move(text->second);
     texts_.erase(text);
     const String value(whole.arrived);
-    if (!whole.isOvertaken) applyValue(place, key, &value);
+    whole.isOvertaken ? passOver(place, key) : applyValue(place, key, &value);
   });
 }
 
@@ -204,6 +214,8 @@ void FlowIn::applyGone(std::size_t place, const void* key, EntityId id) {
   const StreamAdapter* const its = adapter_.demuxer().adapterOf(id);
   if (id ? its && its->entity() == children_.at(place, key) : !children_.isNewer(place, key))
     del(place, key);
+  else if (children_.at(place, key))
+    passOver(place, key, "another child is here");
 }
 
 // A single child may just have given way to one of another name. The owner, if it has yet to say
@@ -222,6 +234,7 @@ void FlowIn::applyReference(std::size_t place, void* key, In& in) {
   const EntityId id = sent & ~comesLater;
   const bool hasCome = id && id != sent;
   const bool isNewer = hasCome && !isUnresolved(place, key) && !adapter_.isSetByPeer(place, key);
+  if (isNewer) passOver(place, key);
   if (sent == isAwaited || isNewer) return confirm(place, key);
   const StreamAdapter* referred = id ? adapter_.demuxer().adapterOf(id) : nullptr;
   Entity* entity = referred ? entityOf(*referred, rowAt(place)) : nullptr;
@@ -296,14 +309,16 @@ void FlowIn::takeChild(std::size_t place, const void* called, const void* furthe
   if (children_.isNewer(place, key)) {
     demuxer.crossedInc();
     if (known && !its) adapter_.write(place, key);
+    passOver(place, key);
     return demuxer.passOverRecord();
   }
   demuxer.acceptId(id);
   children_.forget(place, key);
   if (createChild(place, called, further, id)) return;
   delOrReport(place, called);
-  if (children_.isNewer(place, key)) return demuxer.crossedInc();
-  if (!createChild(place, called, further, id)) keepChild(place, key, id);
+  if (!children_.isNewer(place, key) && createChild(place, called, further, id)) return;
+  passOver(place, key, "an observer has made another child");
+  demuxer.isOwner() ? keepChild(place, key, id) : demuxer.crossedInc();
 }
 
 /// Makes sure of the child. Returns false if one with other arguments is in the way.
@@ -311,7 +326,10 @@ bool FlowIn::createChild(std::size_t place, const void* called, const void* furt
                          EntityId id) try {
   const Expect inTheWay(Exception::Id::nameInUse);
   Entity* const owner = adapter_.entity();
-  if (!owner) return true;  // an observer has let it go
+  if (!owner) {
+    passOver(place, called, "an observer has let the entity go");
+    return true;
+  }
   const Applied applied(*this, place, called, id);
   make(applied, [&] { rowAt(place).access->set(owner, called, further); });
   if (applied.isHeard) return true;
@@ -326,7 +344,6 @@ bool FlowIn::createChild(std::size_t place, const void* called, const void* furt
 
 /// Tells the peer that its child has gone, and of the one that is here.
 void FlowIn::keepChild(std::size_t place, const void* key, EntityId id) {
-  if (!adapter_.rights().isWritableHere) return;  // nobody may make one here
   const Entity* const child = children_.at(place, key);
   adapter_.writeGone(place, key, id);
   if (StreamAdapter* const its = adapter_.demuxer().adapterOf(child, adapter_.rights().tree))
@@ -383,7 +400,10 @@ void FlowIn::forget(const Entry& entry) {
 bool FlowIn::receiveListed(std::size_t place, const void* key) {
   if (!(unlisted_ & bit(place))) return false;
   const bool isNewer = !newer_.empty() && newer_.contains(entryOf(place, key));
-  if (isNewer) confirm(place, key);
+  if (isNewer) {
+    confirm(place, key);
+    passOver(place, key);
+  }
   if (!rowAt(place).isCollection) listEnds(place);
   return isNewer;
 }
@@ -480,7 +500,9 @@ void FlowIn::deleteDoubtful(std::size_t place) {
     if (!entry->kivMarkedForDeletion()) continue;
     entry->kivMarkedForDeletionIs(false);
     const void* const key = entries.keyOf(entry.get());
-    if (rowAt(place).isChild ? !children_.isNewer(place, key) : !receiveListed(place, key))
+    if (rowAt(place).isChild && children_.isNewer(place, key))
+      passOver(place, key);
+    else if (rowAt(place).isChild || !receiveListed(place, key))
       delOrReport(place, key);
   }
   listEnds(place);

@@ -112,6 +112,8 @@ class FlowIn {
   void waitNoMore(std::size_t firstPlace, std::size_t endPlace);
   void forgetNewer(std::size_t firstPlace, std::size_t endPlace);
   bool receiveListed(std::size_t place, const void* key);
+  void passOver(std::size_t place, const void* key,
+                const char* reason = "what is here is newer") const;
   void listEnds(std::size_t place);
 
   StreamAdapter& adapter_;

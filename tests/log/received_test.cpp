@@ -124,6 +124,35 @@ TEST(ReceivedChild, isPassedOverIfItIsOld) {
   EXPECT_EQ(mounting.reports.text, "");
 }
 
+// "What has become of my change?" has an answer for who asks.
+TEST(ReceivedOldRecord, isTracedAtLevel2) {
+  Mounting mounting(createHost, 3, writable);
+  Host& host = *mounting.host;
+  const IntfId slot("Ethernet1");
+  const auto expectTraced = [&](const char* about, EntityId entity, AttributeId attribute,
+                                const Write& payload) {
+    Kiv::traceLevelsIs("AttributeLog", 0b101);
+    mounting.record(entity, attribute, payload);
+    Kiv::traceLevelsIs("AttributeLog", 0b001);
+    EXPECT_THAT(std::exchange(mounting.reports.text, ""),
+                HasSubstr(std::string(": a record was passed over: ") + about));
+  };
+  host.changesIs(1);
+  host.vniOfVlanIs(5, 500);
+  host.cardIs(slot, "x");
+  expectTraced("a: changes: what is here is newer", top, changes,
+               [](auto& to) { to << std::uint64_t{2}; });
+  expectTraced("a: vniOfVlan: 5: what is here is newer", top, vniOfVlan,
+               [](auto& to) { to << std::uint16_t{5} << 7u; });
+  expectTraced("a: card: 'Ethernet1': what is here is newer", top, card,
+               [=](auto& to) { to << slot << "x" << EntityId{4}; });
+  expectTraced("entity 4 has gone here: attribute 386", 4, voltage,
+               [](auto& to) { to << std::uint16_t{2}; });
+  expectTraced("a: card: 'Ethernet1': another child is here", top, -card,
+               [=](auto& to) { to << slot << EntityId{4}; });
+  EXPECT_EQ(host.changes(), 1u);
+}
+
 // What the owner has in it comes later, also of one that is made while the owner answers.
 TEST(ReceivedChild, holdsTheTreeUpIfBothEndsHaveMadeIt) {
   Mounting mounting(createHost, 3, writable);
