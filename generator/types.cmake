@@ -20,7 +20,9 @@ function(types_from_schemas result folder)
   file(MAKE_DIRECTORY ${folder})
   list(TRANSFORM files PREPEND ${folder}/)
   list(TRANSFORM files APPEND .h OUTPUT_VARIABLE headers)
+  list(APPEND headers ${folder}/types/all.h)
   list(TRANSFORM files APPEND .cpp)
+
   # What is wrong with a schema is said by a step with one result, so that it isn't lost behind the
   # names of all the files.
   add_custom_command(

@@ -155,6 +155,34 @@ void addUnit(const Unit& unit, Files& files) {
   files["types/" + unit.name + ".cpp"] = filled(unitSource, holes);
 }
 
+constexpr std::string_view allHeader = R"(
+// Made from the schemas. Changes belong there.
+#pragma once
+
+#include <span>
+
+{includes}
+
+namespace types {
+
+/// The records of all schemas' types, schema by schema.
+inline constexpr std::span<const Kiv::KivType* const> all[] = {
+    {units}
+};
+
+}  // namespace types
+)";
+
+void addAll(const Schema& schema, Files& files) {
+  std::set<std::string> headers;
+  std::string units;
+  for (const Unit& unit : schema.units) {
+    headers.insert("types/" + unit.name + ".h");
+    units += unit.name + ",\n";
+  }
+  files["types/all.h"] = filled(allHeader, {{"includes", includes(headers)}, {"units", units}});
+}
+
 constexpr std::string_view importedHeader = R"(
 // Made from the schemas. Changes belong there.
 #pragma once
@@ -206,6 +234,7 @@ std::map<std::string, std::string> emit(const Schema& schema) {
       if (!type->scope) addType(schema, *type, unit.name, files);
     addUnit(unit, files);
   }
+  addAll(schema, files);
   addImported(schema, files);
   for (auto& [file, text] : files) text = laidOut(text);
   return files;

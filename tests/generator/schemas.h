@@ -1,7 +1,5 @@
 #pragma once
 
-#include <gtest/gtest.h>
-
 #include <filesystem>
 #include <fstream>
 #include <initializer_list>
@@ -27,19 +25,5 @@ inline void read(std::initializer_list<const char*> files, Schema& schema, Error
   for (const char* file : files) parse(file, content(file), schema, errors);
   check(schema, errors);
 }
-
-/// A test of this library's schemas.
-class LibraryTest : public testing::Test {
- protected:
-  LibraryTest() {
-    read({"types/imported", "platform/Arp/Arp", "platform/Interface/Interface",
-          "platform/VxlanController/VxlanController", "types/VxlanHw", "types/Vxlan",
-          "types/VxlanClient"},
-         schema_, errors_);
-  }
-
-  Schema schema_;
-  Errors errors_;
-};
 
 }  // namespace schema

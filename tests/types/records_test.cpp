@@ -1,3 +1,5 @@
+#include <gtest/gtest.h>
+
 #include <algorithm>
 #include <iomanip>
 #include <span>
@@ -15,7 +17,13 @@ using Kiv::KivArgument;
 using Kiv::KivAttr;
 using Kiv::KivType;
 
-class RecordsTest : public schema::LibraryTest {};
+class RecordsTest : public testing::Test {
+ protected:
+  RecordsTest() { schema::read({SCHEMAS}, schema_, errors_); }  // those of CMakeLists.txt
+
+  schema::Schema schema_;
+  schema::Errors errors_;
+};
 
 // The same lines as schema::records() writes.
 
