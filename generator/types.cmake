@@ -22,6 +22,12 @@ function(types_from_schemas result folder)
   list(TRANSFORM files APPEND .h OUTPUT_VARIABLE headers)
   list(APPEND headers ${folder}/types/all.h)
   list(TRANSFORM files APPEND .cpp)
+  # Those of a type that has gone would still be found, and installed.
+  file(GLOB_RECURSE former ${folder}/*.h ${folder}/*.cpp)
+  list(REMOVE_ITEM former ${files} ${headers})
+  if(former)
+    file(REMOVE ${former})
+  endif()
 
   # What is wrong with a schema is said by a step with one result, so that it isn't lost behind the
   # names of all the files.
