@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 
 #include <cerrno>
+#include <csignal>
 #include <cstring>
 #include <fstream>
 
@@ -28,8 +29,11 @@ std::string processName() {
   const bool isTaken = errno == EWOULDBLOCK;
   std::string text = "can't become the writer of " + path.prefix() + ": " + std::strerror(errno);
   std::string process;
-  if (const std::uint32_t id = isTaken ? WriterLock::readOwnerPid(path, process) : 0)
-    text += " (the writer is process " + std::to_string(id) + ", " + process + ')';
+  if (const std::uint32_t id = isTaken ? WriterLock::readOwnerPid(path, process) : 0) {
+    const bool hasEnded = ::kill(static_cast<pid_t>(id), 0) != 0 && errno == ESRCH;
+    text += " (the writer is process " + std::to_string(id) + ", " + process +
+            (hasEnded ? ": it has ended, but a child that it forked may keep the lock)" : ")");
+  }
   struct stat status;
   for (const std::string& folder : path.folders())
     if (!isTaken && ::lstat(folder.c_str(), &status) == 0)

@@ -8,7 +8,8 @@
 namespace Mem {
 
 /// The right to write the files of a table, which one object has at a time, in all processes. It
-/// goes with its process, however that ends.
+/// goes with its process, however that ends. But a child that was forked meanwhile keeps it, until
+/// it ends too or calls exec().
 class WriterLock {
  public:
   /// Creates the directory if need be. Throws Pelto::InvalidInitializeException if another one has

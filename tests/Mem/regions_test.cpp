@@ -21,6 +21,7 @@
 #include "Pelto/Util.h"
 #include "SharedMem/FenixFile.h"
 #include "tables.h"
+#include "tests/inAChild.h"
 
 namespace Test {
 namespace {
@@ -31,6 +32,13 @@ using Mem::pageSize_;
 using Mem::SharedMemWrapper;
 
 struct Regions : testing::Test {
+  std::string refusal() const try {
+    const Mem::WriterLock lock(path);
+    return "none";
+  } catch (const Pelto::InvalidInitializeException& error) {
+    return error.what();
+  }
+
   const TablesFolder folder;
   Pelto::Platform::DebugHandler handler{"regions"};
   const RootPath path{"a/b"};
@@ -228,13 +236,6 @@ struct RegionsOfUsers : Regions {
     ASSERT_EQ(::chmod(folder.base().c_str(), 01777), 0);
   }
 
-  std::string refusal() const try {
-    const Mem::WriterLock lock(path);
-    return "none";
-  } catch (const Pelto::InvalidInitializeException& error) {
-    return error.what();
-  }
-
   const std::string tables = folder.base() + "/klast";
 };
 
@@ -333,13 +334,9 @@ TEST_F(Regions, haveOneWriter) {
   EXPECT_EQ(Mem::WriterLock::readOwnerPid(path, process), 0u);
   {
     const Mem::WriterLock lock(path);
-    try {
-      const Mem::WriterLock another(path);
-      ADD_FAILURE() << "there are two writers";
-    } catch (const Pelto::InvalidInitializeException& error) {
-      EXPECT_THAT(error.what(),
-                  testing::HasSubstr("the writer is process " + std::to_string(::getpid())));
-    }
+    EXPECT_THAT(refusal(),
+                testing::EndsWith("(the writer is process " + std::to_string(::getpid()) + ", " +
+                                  Mem::processName() + ")"));
     EXPECT_EQ(Mem::WriterLock::readOwnerPid(path, process), static_cast<unsigned>(::getpid()));
     EXPECT_EQ(process, Mem::processName());
   }
@@ -347,6 +344,21 @@ TEST_F(Regions, haveOneWriter) {
   Mem::WriterLock::removeFiles(path);
   EXPECT_FALSE(path.open());
   EXPECT_NO_THROW(Mem::WriterLock third(path));
+}
+
+TEST_F(Regions, stayLockedByAChildOfTheWriter) {
+  int ends[2];
+  ASSERT_EQ(::pipe(ends), 0);
+  inAChild([&] {
+    const Mem::WriterLock lock(path);
+    if (::fork() != 0) return;
+    ::close(ends[1]);
+    char end;
+    (void)!::read(ends[0], &end, 1);  // as long as the test wants
+  });
+  EXPECT_THAT(refusal(), testing::HasSubstr(": it has ended, but a child"));
+  for (const int end : ends) ::close(end);
+  while (refusal() != "none") std::this_thread::yield();
 }
 
 // Their clean-ups remove the file that others are about to lock, and its directory.
