@@ -85,6 +85,8 @@ class ControlBase : public Mem::WriterSentry::Notifiee {
   /// The table is complete: tells the owner, who hears of every change from now on.
   void advertiseCollectionReady();
 
+  /// A version anchor is that of the record read last. In the mode `shadow` it means nothing but in
+  /// the owner's callback, for the record that this is about.
   void validateVersionAnchor() const;
   Mem::CacheVersionAnchor getCacheVersionAnchor() const;
   /// Whether the record read last is still the one that gave this anchor.

@@ -133,7 +133,8 @@ class Timer : public Registered {
 };
 
 /// Something to be called whenever a descriptor is ready for what the watcher wants: at first
-/// nothing. The descriptor stays the user's, who closes it after the watch has ended.
+/// nothing. The descriptor stays the user's, who closes it after the watch has ended. A loop takes
+/// one watch for each: wantedIs() of a second one raises "File exists".
 class Watch : public Registered {
  public:
   struct Ready {
