@@ -62,7 +62,7 @@ void checkKey(const Attribute& attribute, Errors& errors) {
   const Type& type = *attribute.type;
   const Position& where = attribute.type.position;
   if (attribute.kind == Kind::singleChild) {
-    if (!type.key || type.key->name != "name" || type.constructorArguments.size() > 1)
+    if (!isMadeFromName(type))
       errors.add(where, quoted(type.name) + " isn't created from a name alone");
   } else if (!attribute.keyField.empty() && !attribute.key) {
     errors.add(where, attribute.kind == Kind::childMap

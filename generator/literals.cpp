@@ -7,7 +7,9 @@ namespace schema {
 
 namespace {
 
+// C++ reads 010 as 8.
 bool isNumber(std::string_view text, const Type& type) {
+  if (text.starts_with('0') && text != "0") return false;
   std::uint64_t number = 0;
   const char* end = text.data() + text.size();
   const auto [stop, error] = std::from_chars(text.data(), end, number);

@@ -46,6 +46,9 @@ bool isIdentifier(std::string_view name) {
   return !name.empty() && !std::isdigit(static_cast<unsigned char>(name[0]));
 }
 
+/// The build finds a type's files by its name, which has no underscores for that reason.
+bool isWord(const std::string& name) { return isIdentifier(name) && name.find('_') == name.npos; }
+
 /// The members that an attribute gives its class.
 std::vector<std::string> accessors(const Attribute& attribute) {
   const std::string& x = attribute.name;
@@ -65,7 +68,13 @@ void checkTypeName(const Type& type, Errors& errors) {
   if (type.name.find("::") == type.name.npos)
     return errors.add(type.position, quoted(type.name) + " needs a namespace");
   const std::string name = ownName(type);
-  if (!isIdentifier(name) || !std::isupper(static_cast<unsigned char>(name[0])))
+  const Type* scope = type.scope;
+  if (scope ? scope->isImported || scope->category == Type::Category::enumeration
+            : !isWord(space(type)))
+    errors.add(type.position, quoted(type.name.substr(0, type.name.rfind("::"))) +
+                                  " is no entity or value of a schema, and no namespace of letters "
+                                  "and digits");
+  if (!isWord(name) || !std::isupper(static_cast<unsigned char>(name[0])))
     errors.add(type.position, "a type's name is a capital letter, then letters and digits");
   else if (std::ranges::any_of(classMembers, [&](auto start) { return name.starts_with(start); }))
     errors.add(type.position, quoted(name) + " is a name that every class needs itself");

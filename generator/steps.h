@@ -22,6 +22,11 @@ inline const std::string keyOfNumber =
     "a value of its own, 'ordered bare', with one number and 'hash function() -> U32', like "
     "'Vxlan::VxlanCounterId'";
 
+/// Whether the entity's constructor takes a name and nothing else.
+inline bool isMadeFromName(const Type& type) {
+  return type.key && type.key->name == "name" && type.constructorArguments.size() == 1;
+}
+
 /// Whether a default or constant of this type can be written like this.
 bool isValueOf(const std::string& text, const Type& type);
 

@@ -37,9 +37,12 @@ void checkKeys(const Type& type, Errors& errors) {
                  "the first one is here");
     key = &attribute;
   }
-  if (type.isKeyless && key) errors.add(key->position, "the entity is 'without key'");
-  if (type.isPlaceable && (!type.key || type.key->name != "name"))
-    errors.add(type.position, "only an entity whose key is its name can be 'placeable'");
+  if (type.isKeyless && key)
+    errors.add(type.position,
+               "an entity with the key " + quoted(key->name) + " isn't 'without key'");
+  if (type.isPlaceable && !isMadeFromName(type))
+    errors.add(type.position,
+               "only an entity that is created from a name alone can be 'placeable'");
 }
 
 void checkRoom(const Type& type, Errors& errors) {
@@ -106,7 +109,11 @@ void checkFields(const Type& type, Errors& errors) {
 
 void checkType(const Type& type, Errors& errors) {
   if (type.category != Category::entity) {
-    if (type.attributes.empty()) errors.add(type.position, quoted(type.name) + " is empty");
+    const auto isHeld = [](const Attribute& attribute) {
+      return attribute.isStored() || attribute.kind == Kind::enumerator;
+    };
+    if (std::ranges::none_of(type.attributes, isHeld))
+      errors.add(type.position, quoted(type.name) + " holds nothing");
     return checkFields(type, errors);
   }
   if (type.base) checkBase(type, errors);

@@ -113,7 +113,13 @@ const Mistake mistakes[] = {
      "value Alone\n"
      "  x U8\n"
      "value N::V\n"
-     "  read U8\n",
+     "  read U8\n"
+     "value N::With_Underscore\n"
+     "  x U8\n"
+     "value N::Inner::V\n"
+     "  x U8\n"
+     "value Net::Port::V\n"
+     "  x U8\n",
      "a:3:3: error: 'vniIs' and 'vni' would both have a member 'vniIs'\n"
      "a:2:3: note: 'vni' is here\n"
      "a:4:3: error: the name 'kivWord' is reserved\n"
@@ -123,7 +129,13 @@ const Mistake mistakes[] = {
      "a:8:3: error: 'int' can't be the name of an argument\n"
      "a:9:7: error: a type's name is a capital letter, then letters and digits\n"
      "a:11:7: error: 'Alone' needs a namespace\n"
-     "a:14:3: error: the name 'read' is reserved\n"},
+     "a:14:3: error: the name 'read' is reserved\n"
+     "a:15:7: error: a type's name is a capital letter, then letters and digits\n"
+     "a:17:7: error: 'N::Inner' is no entity or value of a schema, and no namespace of letters and "
+     "digits\n"
+     "a:19:7: error: 'Net::Port' is no entity or value of a schema, and no namespace of letters "
+     "and "
+     "digits\n"},
 
     {"keys",
      "entity N::A\n"
@@ -142,8 +154,12 @@ const Mistake mistakes[] = {
      "  i argument U8\n"
      "  k key Net::Address\n"
      "entity N::D\n"
-     "  c children C by k\n",
-     "a:5:8: error: only an entity whose key is its name can be 'placeable'\n"
+     "  c children C by k\n"
+     "entity N::E placeable\n"
+     "  i argument U8\n"
+     "base N::F\n"
+     "entity N::G : N::F without key\n",
+     "a:5:8: error: only an entity that is created from a name alone can be 'placeable'\n"
      "a:6:14: error: 'x' isn't the key of 'N::A'\n"
      "a:7:9: error: 'N::V' has no field 'k'\n"
      "a:8:9: error: 'double' can't be a key: it needs a hash and an order. Write a value of its "
@@ -153,7 +169,9 @@ const Mistake mistakes[] = {
      "a:10:11: error: 'N::A' isn't created from a name alone\n"
      "a:12:3: error: 'l' is a second key\n"
      "a:11:3: note: the first one is here\n"
-     "a:17:14: error: 'N::C' isn't created from its key and one argument at most\n"},
+     "a:17:14: error: 'N::C' isn't created from its key and one argument at most\n"
+     "a:18:8: error: only an entity that is created from a name alone can be 'placeable'\n"
+     "a:21:8: error: an entity with the key 'name' isn't 'without key'\n"},
 
     {"entitiesAndValues",
      "base N::B\n"
@@ -183,6 +201,7 @@ const Mistake mistakes[] = {
      "  d Net::Port = 0\n"
      "  e constant E = z\n"
      "  f Kiv::String = text\n"
+     "  g U8 = 010\n"
      "enum N::E\n"
      "  x y\n",
      "a:2:3: error: '256' is no 'U8'\n"
@@ -190,7 +209,8 @@ const Mistake mistakes[] = {
      "a:4:3: error: '1.2.3.256' is no 'Net::Address'\n"
      "a:5:3: error: '0' is no 'Net::Port'\n"
      "a:6:3: error: 'z' is no 'N::E'\n"
-     "a:7:3: error: a schema can't write values of 'Kiv::String'\n"},
+     "a:7:3: error: a schema can't write values of 'Kiv::String'\n"
+     "a:8:3: error: '010' is no 'U8'\n"},
 
     {"wordsThatDontFit",
      "entity N::A\n"
@@ -215,7 +235,9 @@ const Mistake mistakes[] = {
      "  v V\n"
      "value N::P packed 8\n"
      "  a Kiv::String\n"
-     "value N::Empty\n",
+     "value N::Empty\n"
+     "value N::OnlyFunctions\n"
+     "  f function() -> U8\n",
      "a:1:7: error: 'N::V' holds itself\n"
      "a:1:7: error: only a value with one field can be 'bare'\n"
      "a:2:3: error: 'a' has no order: write 'ordered by hand'\n"
@@ -223,7 +245,8 @@ const Mistake mistakes[] = {
      "a:4:7: error: 'N::W' holds itself\n"
      "a:7:3: error: a 'packed' value holds only numbers. Its key is a value of its own, 'ordered "
      "bare', with one number and 'hash function() -> U32', like 'Vxlan::VxlanCounterId'\n"
-     "a:8:7: error: 'N::Empty' is empty\n"},
+     "a:8:7: error: 'N::Empty' holds nothing\n"
+     "a:9:7: error: 'N::OnlyFunctions' holds nothing\n"},
 
     {"circles",
      "entity N::A\n"
