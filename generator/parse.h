@@ -28,7 +28,8 @@ namespace schema {
 ///     child FdbConfig                 an entity that this one makes and owns
 ///     children VtepList by vlanId     one for each key
 ///     directory VtiConfig by intfId   the same, and the framework opens it as a directory
-///     reference IntfConfig            an entity that others own; also as the value of a map
+///     reference IntfConfig            an entity that others own; also as the value of a map. It is
+///                                     counted: two that refer to each other never end
 ///     pointer IntfCounter             the same, but neither watched nor streamed
 ///     table VxlanCounter by key       values in shared memory
 ///     constant U16 = 4789

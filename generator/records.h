@@ -13,7 +13,7 @@ namespace schema {
 ///
 /// An attribute's has its identifier, its flag word, and its type; then, as far as there are any,
 /// its key's type, the field that holds the key, its arguments, and a default that isn't the type's
-/// own:
+/// own. An entity with arguments is a child, one without is referred to:
 ///
 ///     Vxlan::VtepList remoteVtepAddr 259 0xb80103ff bool Corvel::IpAddr
 ///     Vxlan::VtiConfig ttl 527 0xb80003ff U8 = 64

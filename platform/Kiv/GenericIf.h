@@ -55,6 +55,8 @@ class GenericNotifieeConst {
 ///     config->set("vlanToVniMap", {genericIf(10), genericIf(5000)});
 ///     std::cout << config->get("vlanToVniMap", {genericIf(10)})->strRep();
 ///
+/// Who reads all attributes passes over `entity`, and functions, which can only be called.
+///
 /// genericIf() is in Kiv/Builtin.h. An argument of another type than the wanted one counts if its
 /// text is one of the wanted type: a number for a VLAN, a text for an interface's identifier. The
 /// absence of an entity is a null handle. What can't be done raises an internal error, and a value

@@ -4,7 +4,7 @@
 
 namespace Vxlan {
 
-/// From which remote VTEPs hosts are learned.
+/// From which remote VTEPs hosts are learned. Other processes rely on the numbers.
 enum class AllowLearnMode : unsigned int { any, floodList, prefixList };
 
 extern const Kiv::KivType _kivType_AllowLearnMode;
