@@ -241,7 +241,7 @@ void OfferedRoots::rootDel(const String& name) {
 bool OfferedRoots::finishLost() {
   const auto isLostWhile = [](bool isReading) {
     return [=](const Peer& peer) {
-      const NboAttrLog::Connection& its = peer.connection();
+      const NboAttrLog::PeerConnection& its = peer.connection();
       return its.isReading() == isReading && its.isLost();
     };
   };

@@ -10,8 +10,8 @@
 #include <vector>
 
 #include "Kiv/Exception.h"
-#include "Kiv/NboAttrLog/Connection.h"
 #include "Kiv/NboAttrLog/Mark.h"
+#include "Kiv/NboAttrLog/PeerConnection.h"
 #include "Kiv/NboAttrLog/References.h"
 #include "Kiv/StreamAdapter.h"
 #include "Kiv/text.h"
@@ -20,13 +20,13 @@ namespace Kiv::NboAttrLog {
 
 /// One end of a connection that trees are mounted over: finds the entity that a record is about,
 /// and shares out the room for what the peer lacks.
-class Demuxer : private Connection::User {
+class Demuxer : private PeerConnection::User {
  public:
   /// Each end gives every second identifier, so that both can create entities at the same time.
   enum class Side { owner = 0, mounting = 1 };
 
-  Connection& connection() noexcept { return connection_; }
-  const Connection& connection() const noexcept { return connection_; }
+  PeerConnection& connection() noexcept { return connection_; }
+  const PeerConnection& connection() const noexcept { return connection_; }
   const Ptr<Out>& out() noexcept { return connection_.out(); }
   /// Whether the trees belong to this end.
   bool isOwner() const noexcept { return side_ == Side::owner; }
@@ -205,7 +205,7 @@ class Demuxer : private Connection::User {
   unsigned reports_ = 0;  // since a second ago
   Pelto::Timer reportsEnd_;
 
-  Connection connection_;
+  PeerConnection connection_;
 };
 
 }  // namespace Kiv::NboAttrLog

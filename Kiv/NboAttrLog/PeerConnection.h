@@ -11,7 +11,7 @@ namespace Kiv::NboAttrLog {
 /// Two streams of records, to and from a peer, over a connected socket. Writing never waits: what
 /// the socket doesn't take stays in the output, and it is for the user to write no more than there
 /// is room for.
-class Connection {
+class PeerConnection {
  public:
   /// Whom a connection tells. What arrives is read by onRecord(), whose input ends with the record.
   class User {
@@ -27,9 +27,10 @@ class Connection {
   };
 
   /// `bufferSize` is how much output may wait for the peer.
-  Connection(Pelto::EventLoop& loop, Mem::Descriptor socket, std::size_t bufferSize, User& user);
-  Connection(const Connection&) = delete;
-  ~Connection();
+  PeerConnection(Pelto::EventLoop& loop, Mem::Descriptor socket, std::size_t bufferSize,
+                 User& user);
+  PeerConnection(const PeerConnection&) = delete;
+  ~PeerConnection();
 
   /// A record that is written to it goes out soon, with all that are written meanwhile.
   const Ptr<Out>& out() noexcept {

@@ -1,4 +1,4 @@
-#include "Kiv/NboAttrLog/Connection.h"
+#include "Kiv/NboAttrLog/PeerConnection.h"
 
 #include <poll.h>
 #include <sys/socket.h>
@@ -35,8 +35,8 @@ constexpr std::chrono::seconds shrinkPause(1);
 constexpr unsigned wakingsPerMillisecond = 20;
 static std::atomic<unsigned> connections = 0, wakings = 0;
 
-Connection::Connection(Pelto::EventLoop& loop, Mem::Descriptor socket, std::size_t bufferSize,
-                       User& user)
+PeerConnection::PeerConnection(Pelto::EventLoop& loop, Mem::Descriptor socket,
+                               std::size_t bufferSize, User& user)
     : socket_(std::move(socket)),
       bufferSize_(bufferSize),
       user_(user),
@@ -54,25 +54,25 @@ Connection::Connection(Pelto::EventLoop& loop, Mem::Descriptor socket, std::size
   ++connections;
 }
 
-Connection::~Connection() { --connections; }
+PeerConnection::~PeerConnection() { --connections; }
 
-String Connection::peerName() const {
+String PeerConnection::peerName() const {
   ucred peer{};
   socklen_t size = sizeof peer;
   ::getsockopt(socket_.get(), SOL_SOCKET, SO_PEERCRED, &peer, &size);
   return format("process %s", valueToStrep(peer.pid));
 }
 
-void Connection::breakOff() noexcept { ::shutdown(socket_.get(), SHUT_RDWR); }
+void PeerConnection::breakOff() noexcept { ::shutdown(socket_.get(), SHUT_RDWR); }
 
-void Connection::wantedIs() { watch_.wantedIs({!isPaused_, isSocketFull_}); }
+void PeerConnection::wantedIs() { watch_.wantedIs({!isPaused_, isSocketFull_}); }
 
-bool Connection::makeRoom() {
+bool PeerConnection::makeRoom() {
   sendBytes();
   return out_->unsent().size() < bufferSize_;
 }
 
-void Connection::send() {
+void PeerConnection::send() {
   const bool isWaking = !isSent();
   sendBytes();
   if (hasRoomForPass()) user_.onRoom();
@@ -80,7 +80,7 @@ void Connection::send() {
 }
 
 // Few peers stay few, however often they were woken meanwhile.
-void Connection::rest() {
+void PeerConnection::rest() {
   const unsigned before = std::exchange(latestWaking_, ++wakings);
   const unsigned woken = std::min<unsigned>(latestWaking_ - before, connections);
   if (woken < wakingsPerMillisecond) return;
@@ -89,14 +89,14 @@ void Connection::rest() {
 }
 
 // The output takes up to four times what waits in it.
-void Connection::shrinkLater() {
+void PeerConnection::shrinkLater() {
   const std::size_t usual = std::max<std::size_t>(inputSize, 4 * bufferSize_);
   if (isShrinkDue_ || std::max<std::size_t>(in_->capacity(), out_->capacity()) <= usual) return;
   isShrinkDue_ = true;
   shrink_.start(shrinkPause);
 }
 
-void Connection::shrink() {
+void PeerConnection::shrink() {
   if (!isReading_ && in_->readableBytes() == 0) in_ = Ptr<In>::adopt(new In(inputSize));
   if (isSent()) out_->capacityDel();
   isShrinkDue_ = false;
@@ -104,7 +104,7 @@ void Connection::shrink() {
 }
 
 // A forked process that ends may change much before: its parent's peers must not hear of it.
-void Connection::sendBytes() {
+void PeerConnection::sendBytes() {
   if (watch_.isInherited()) return;
   shrinkLater();
   while (!isSocketFull_ && !out_->unsent().empty()) {
@@ -122,7 +122,7 @@ void Connection::sendBytes() {
   }
 }
 
-void Connection::onReady(Pelto::Watch::Ready ready) {
+void PeerConnection::onReady(Pelto::Watch::Ready ready) {
   if (ready.toWrite) {
     isSocketFull_ = false;
     wantedIs();
@@ -134,24 +134,24 @@ void Connection::onReady(Pelto::Watch::Ready ready) {
   wantedIs();
 }
 
-bool Connection::isLost() const noexcept {
+bool PeerConnection::isLost() const noexcept {
   pollfd socket{socket_.get(), POLLRDHUP, 0};
   return ::poll(&socket, 1, 0) > 0;
 }
 
-void Connection::finish() {
+void PeerConnection::finish() {
   while (receive()) {
   }
 }
 
 /// Returns false, perhaps after the end of this.
-bool Connection::end(const char* reason) {
+bool PeerConnection::end(const char* reason) {
   user_.onEnd(reason);
   return false;
 }
 
 /// Returns whether the connection goes on.
-bool Connection::receive() {
+bool PeerConnection::receive() {
   if (in_->readableBytes() == 0) {  // from the start of the ring on, records lie in one piece
     in_->positionIs(0);
     in_->readLimitIs(0);
@@ -173,7 +173,7 @@ bool Connection::receive() {
   return readRecords();
 }
 
-bool Connection::readRecords() {
+bool PeerConnection::readRecords() {
   while (in_->readableBytes() >= MsgHeader::size) {
     const std::uint32_t start = in_->position();
     const MsgHeader header = MsgHeader::read(in_->next<std::array<char, MsgHeader::size>>().data());
