@@ -14,6 +14,7 @@ using NboAttrLog::EntityId;
 using NboAttrLog::FlowOut;
 using NboAttrLog::OutRecord;
 using NboAttrLog::Row;
+using NboAttrLog::SentReference;
 
 StreamAdapter::StreamAdapter(NboAttrLog::Demuxer& demuxer, Entity& entity, EntityId id,
                              NboAttrLog::Rights rights)
@@ -195,13 +196,13 @@ void StreamAdapter::writeGone(std::size_t place, const void* key, EntityId id) {
 // What is null here may wait for an entity that only the peer has.
 void StreamAdapter::writeReference(std::size_t place, const void* key, const Entity* entity) {
   const Row& row = rowAt(place);
-  const auto writeId = [&](EntityId id, bool isDeleted) {
-    writeEntry(row, key, isDeleted, [=](NboAttrLog::OutHandle out) { out << id; });
+  const auto writeSent = [&](const SentReference& sent, bool isDeleted) {
+    writeEntry(row, key, isDeleted, [&](NboAttrLog::OutHandle out) { out << sent; });
   };
   if (!entity && flowIn_ && flowIn_->isUnresolved(place, key))
-    writeId(NboAttrLog::isAwaited, false);
-  else if (const auto id = demuxer_.references().refer(*this, place, key, entity))
-    writeId(*id, !entity && row.isCollection);
+    writeSent({SentReference::stays}, false);
+  else if (const auto sent = demuxer_.references().refer(*this, place, key, entity))
+    writeSent(*sent, !entity && row.isCollection);
 }
 
 bool StreamAdapter::isSetByPeer(std::size_t place, const void* key) const {

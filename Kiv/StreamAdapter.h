@@ -21,26 +21,6 @@ struct Rights {
   NboAttrLog::EntityId tree = 0;  // the identifier of its topmost entity; 0 for that one itself
 };
 
-// Identifiers of records that aren't about one attribute.
-enum : AttributeId {
-  syncMode = 135,     // opens or closes the resynchronisation of all collections
-  creation = 136,     // of the topmost entity of a mounted tree
-  envelope = 144,     // around the record of a child
-  transaction = 145,  // opens or closes the resynchronisation of a collection, or prepares it
-  greatestSpecial = transaction,
-};
-enum class Transaction : std::uint8_t { begin = 0, abort = 1, end = 2, question = 3, answer = 4 };
-
-/// A text travels as the number of bytes that are left of it, and as many of them as the record
-/// holds. This bit of the number marks all pieces but the first.
-constexpr std::uint32_t furtherPiece = 1u << 31;
-
-/// In a reference that the receiver may change: alone, that its entity may come later; with an
-/// identifier, that it has come. Only an entry that still waits takes that.
-constexpr EntityId comesLater = EntityId{1} << 63;
-/// In the list of a collection, an entry of the receiver that waits at the sender: it stays.
-constexpr EntityId isAwaited = comesLater | 1;
-
 }  // namespace NboAttrLog
 
 /// Keeps an entity and its counterpart behind one connection in step. It hears of each change

@@ -144,17 +144,8 @@ class Demuxer : private PeerConnection::User {
   Demuxer(Pelto::EventLoop& loop, Mem::Descriptor socket, std::size_t bufferSize, Side side);
   ~Demuxer();
 
-  static constexpr EntityId noEntity = 0;       // in records about the connection itself
-  static constexpr EntityId createdEntity = 1;  // in those that create the top of a tree
-
-  // The attributes of records about the connection itself.
-  enum : AttributeId {
-    hello = 1,   // the first record each way
-    mount = 2,   // asks for a tree
-    inStep = 3,  // all of it is sent
-    absent = 4,  // a tree isn't there, or isn't taken, and why
-  };
-  static constexpr std::uint32_t version = 3;
+  using enum SpecialEntity;
+  using enum ControlAttribute;
 
   void sendHello();
   void sendAbsent(std::uint32_t request, const char* reason);

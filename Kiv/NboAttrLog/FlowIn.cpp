@@ -229,20 +229,20 @@ void FlowIn::childHasGone(const Entity& child, EntityId id) {
 }
 
 void FlowIn::applyReference(std::size_t place, void* key, In& in) {
-  const EntityId sent = in.nextU64();
+  using enum SentReference::Says;
+  const auto sent = SentReference::read(in);
   requireEnd(in);
-  const EntityId id = sent & ~comesLater;
-  const bool hasCome = id && id != sent;
-  const bool isNewer = hasCome && !isUnresolved(place, key) && !adapter_.isSetByPeer(place, key);
+  const bool isNewer =
+      sent.says == hasCome && !isUnresolved(place, key) && !adapter_.isSetByPeer(place, key);
   if (isNewer) passOver(place, key);
-  if (sent == isAwaited || isNewer) return confirm(place, key);
-  const StreamAdapter* referred = id ? adapter_.demuxer().adapterOf(id) : nullptr;
+  if (isNewer || sent.says == stays) return confirm(place, key);
+  const StreamAdapter* referred = sent.entity ? adapter_.demuxer().adapterOf(sent.entity) : nullptr;
   Entity* entity = referred ? entityOf(*referred, rowAt(place)) : nullptr;
   forget(place, key);
-  if (sent && !entity) {
+  if (!entity && (sent.entity || sent.says == waits)) {
     const Entry entry = entryOf(place, key);
-    unresolved_[entry] = id;
-    if (id) adapter_.demuxer().waitFor(id, adapter_, entry);
+    unresolved_[entry] = sent.entity;
+    if (sent.entity) adapter_.demuxer().waitFor(sent.entity, adapter_, entry);
   }
   set(place, key, entity);
 }

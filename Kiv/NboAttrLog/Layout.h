@@ -38,12 +38,6 @@ struct Row {
   }
 };
 
-/// A deletion is written as the negative of its attribute's identifier.
-constexpr AttributeId positive(AttributeId id) noexcept {
-  const auto bits = static_cast<std::uint32_t>(id);
-  return static_cast<AttributeId>(id < 0 ? 0u - bits : bits);
-}
-
 /// The place of an attribute's row and, in a collection, the key as it is kept.
 using Entry = std::pair<std::size_t, std::string>;
 

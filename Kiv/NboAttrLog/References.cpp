@@ -16,20 +16,21 @@ StreamAdapter* References::announced(const Entity* entity, EntityId tree) const 
 
 // Sending a reference again isn't a change. So where the peer may have made one meanwhile, it only
 // fills an entry that still waits for it. A tree's own entities come first.
-std::optional<EntityId> References::refer(const StreamAdapter& adapter, std::size_t place,
-                                          const void* key, const Entity* entity) {
+std::optional<SentReference> References::refer(const StreamAdapter& adapter, std::size_t place,
+                                               const void* key, const Entity* entity) {
+  using enum SentReference::Says;
   const Reference reference{adapter.id(), place, adapter.rowAt(place).keptKey(key)};
   const bool isAgain = forget(reference) == entity;
-  if (!entity) return 0;
+  if (!entity) return SentReference{leadsTo};
   const StreamAdapter* referred = announced(entity, adapter.rights().tree);
   if (!referred) referred = announced(entity, 0);
   entities_.emplace(reference, entity);
   byEntity_.emplace(entity, reference);
   const EntityId id = referred ? referred->id() : 0;
-  if (!adapter.rights().isWritableByPeer) return id;
-  if (!isAgain) return id ? id : comesLater;
+  if (!adapter.rights().isWritableByPeer) return SentReference{leadsTo, id};
+  if (!isAgain) return SentReference{id ? leadsTo : waits, id};
   if (!id) return std::nullopt;
-  return id | comesLater;
+  return SentReference{hasCome, id};
 }
 
 // What a peer may change stays when its entity leaves the trees: it may have answered to that.

@@ -17,11 +17,10 @@ class References {
  public:
   explicit References(Demuxer& demuxer) noexcept : demuxer_(demuxer) {}
 
-  /// How a record of the adapter refers to an entity, or null: by its identifier, or by 0 or
-  /// `comesLater` if the peer doesn't get it. One that it doesn't know yet is announced. Nothing if
-  /// the peer has been told.
-  std::optional<EntityId> refer(const StreamAdapter& adapter, std::size_t place, const void* key,
-                                const Entity* entity);
+  /// How a record of the adapter refers to an entity, or null. One that the peer doesn't know yet
+  /// is announced, if it is to get that. Nothing if the peer has been told.
+  std::optional<SentReference> refer(const StreamAdapter& adapter, std::size_t place,
+                                     const void* key, const Entity* entity);
   /// The peer has just got the entity, or lost it: so what refers to that has changed for it.
   void sendAgain(const Entity* entity, bool isKnown);
   /// Whether what the entry refers to was set here and the peer was told.
