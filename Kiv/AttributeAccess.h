@@ -9,8 +9,9 @@ namespace Kiv {
 /// How to walk a collection whose class isn't known. Its entries are counted objects; for children
 /// they are the entities themselves.
 struct CollectionAccess {
-  bool isOrdered;    // by key, else by its hash
   bool givesCopies;  // from() and behind() make entries, whose one count is the caller's
+  /// Whether one key comes before another. Null for a hashed collection.
+  bool (*isBefore)(const void* key, const void* other) = nullptr;
   std::uint32_t (*count)(const void* owner);
   std::uint32_t (*generation)(const void* owner);
   /// The entry with this key or, without one, that which follows its place. For null the first one.

@@ -68,7 +68,6 @@ struct Table {
   }
 
   static constexpr Kiv::CollectionAccess collection = {
-      .isOrdered = false,
       .givesCopies = true,
       .count = [](const void* owner) { return mapOf(owner).members(); },
       .generation = [](const void*) -> std::uint32_t { return 0; },

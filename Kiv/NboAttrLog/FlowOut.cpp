@@ -108,13 +108,18 @@ void FlowOut::listInstead(std::size_t place) {
   again_ |= bit(place);
 }
 
-// The keys of an ordered collection are numbers, which travel with the most significant byte first.
 void FlowOut::putInOrder(std::size_t place) {
-  std::vector<Mark*> marks;
-  for (auto& [key, mark] : marks_[place].marks) marks.push_back(&mark);
-  std::ranges::sort(marks, std::greater(),
-                    [](const Mark* mark) -> const std::string& { return *mark->key; });
-  for (Mark* mark : marks) {
+  const AttributeAccess& access = *adapter_.rowAt(place).access;
+  const auto keys = Ptr<In>::adopt(new In(64));
+  std::vector<std::pair<std::unique_ptr<AnyValue>, Mark*>> marks;
+  for (auto& [key, mark] : marks_[place].marks) {
+    keys->append(key);
+    marks.emplace_back(std::make_unique<AnyValue>(access.key, *keys), &mark);
+  }
+  std::ranges::sort(marks, [&](const auto& a, const auto& b) {
+    return access.collection->isBefore(b.first->address(), a.first->address());
+  });
+  for (const auto& [key, mark] : marks) {
     mark->unlink();
     mark->isInOrder = true;
     adapter_.demuxer().marks().push_front(*mark);

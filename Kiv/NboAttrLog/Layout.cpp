@@ -36,7 +36,7 @@ void Layout::addLevel(const KivType& type) {
         {.attribute = &attribute,
          .access = access,
          .isCollection = has(KivAttr::collection),
-         .isOrdered = access->collection && access->collection->isOrdered,
+         .isOrdered = access->collection && access->collection->isBefore,
          .isElement = access->keyIn != nullptr,
          .isChild = isChild,
          .isReference = isEntity && !isChild,

@@ -122,7 +122,10 @@ constexpr CollectionAccess collectionAccess = [] {
   using Entry = typename Map::EntryType;
   using Key = typename Map::KeyType;
   CollectionAccess access{};
-  access.isOrdered = !HashMapEntry<Entry, Key>;
+  if constexpr (!HashMapEntry<Entry, Key>)
+    access.isBefore = [](const void* key, const void* other) {
+      return valueAt<Key>(key) < valueAt<Key>(other);
+    };
   access.count = [](const void* owner) { return (ownerAt<Owner>(owner).*field).count(); };
   access.generation = [](const void* owner) { return (ownerAt<Owner>(owner).*field).generation(); };
   access.from = [](const void* owner, const void* key) -> PtrInterface* {

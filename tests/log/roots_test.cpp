@@ -180,6 +180,25 @@ TEST_F(Roots, getTheLatestTextOfACollectionThatIsListedAgain) {
   }
 }
 
+// Also when they had to wait.
+TEST_F(Roots, getTheEntriesOfAnOrderedSetInItsOrder) {
+  struct Observer : Bay::Notifiee {
+    using Notifiee::onTag;
+    void onTag(Kiv::String key) override { heard += (key + " ").characters(); }
+    std::string heard;
+  };
+  const Ptr<Bay> bay = bayFactory(7);
+  offered->rootIs("bay", bay);
+  const auto& root = mounted.mount("bay", readOnly);
+  settle(loop);
+  const auto observer = observe<Observer>(root.entity);
+  bay->labelIs(Kiv::String(std::string(100'000, 'x')));  // goes first, in pieces
+  for (const char* tag : {"b", "c", "aa", "", "bb"}) bay->tagIs(tag, true);
+  bay->tagDel("c");
+  settle(loop);
+  EXPECT_EQ(observer->heard, " aa b bb ");
+}
+
 TEST_F(Roots, areReplacedIfTheOwnerHasOthers) {
   offered->rootIs("host", host);
   const auto& root = mounted.mount("host", readOnly);

@@ -28,6 +28,7 @@ constexpr Kiv::KivAttr attributes[] = {
         0x102100ff},
     {"number", 258, type, &kivTypeOf<Bridging::VlanId>(), nullptr, nullptr, nullptr, 0x580002ff},
     {"label", 259, type, &kivTypeOf<Kiv::String>(), nullptr, nullptr, nullptr, 0xb80003ff},
+    {"tag", 260, type, &kivTypeOf<bool>(), &kivTypeOf<Kiv::String>(), nullptr, nullptr, 0xb80103ff},
 };
 
 }  // namespace
@@ -47,6 +48,8 @@ constinit const Kiv::KivClass Bay::_kivType = {
         .genericIfFromCtorArgs = Kiv::reflection::construct<Bay, Bridging::VlanId>,
         .FromStrRep = Kiv::GenericIfImpl::GenericIfPtrInterface::FromStrRep,
         .genericIfAttributeOp = Kiv::reflection::attributeOp<Bay>,
+        .genericIfIterator = Kiv::reflection::iterator<Bay>,
+        .genericIfIteratorKey = Kiv::reflection::iteratorKey<Bay>,
         .genericIfNotifiee = Kiv::reflection::notifiee<Bay>,
     },
     kivAccess,
@@ -55,6 +58,7 @@ constinit const Kiv::KivClass Bay::_kivType = {
 constinit const Kiv::AttributeAccess Bay::kivAccess[] = {
     Kiv::attribute::ReadOnly<&Bay::number_>::access,
     Attribute::label::access,
+    Attribute::tag::access,
 };
 
 Bay::Bay(Bridging::VlanId number) : number_(number) {}
@@ -66,6 +70,8 @@ class Bay::GenericNotifiee_ final : public Kiv::ForwardingNotifiee<Bay::Notifiee
   using ForwardingNotifiee::ForwardingNotifiee;
 
   void onLabel() override { changed(259); }
+  void onTag(Kiv::String key) override { changed(260, &key); }
+  void onTag() override { changed(260); }
 };
 Kiv::ValidPtr<Bay> bayFactory(Bridging::VlanId number) { return Kiv::allocate<Bay>(number); }
 

@@ -5,8 +5,10 @@
 #include "Kiv/Entity.h"
 #include "Kiv/NamedEntity.h"
 #include "Kiv/NotifieeOf.h"
+#include "Kiv/RbTreeMap.h"
 #include "Kiv/String.h"
 #include "Kiv/attribute/Scalar.h"
+#include "Kiv/attribute/ValueMap.h"
 #include "Kiv/attribute/notify.h"
 
 namespace Test {
@@ -19,6 +21,10 @@ class Bay : public Kiv::Tracked<Bay, Kiv::Entity> {
     ~NotifieeConst() override = 0;
 
     virtual void onLabel() {}
+    virtual void onTag(Kiv::String) {}
+    // These two are never called.
+    virtual void onTagkivImmediate() {}
+    virtual void onTag() {}
   };
   class Notifiee : public NotifieeConst {
    public:
@@ -38,6 +44,23 @@ class Bay : public Kiv::Tracked<Bay, Kiv::Entity> {
   Kiv::String label() const { return label_; }
   void labelIs(Kiv::String value) { Attribute::label::set(*this, value); }
 
+  struct KivTag : Kiv::RbTreeNode<KivTag, Kiv::String, bool> { using RbTreeNode::RbTreeNode; };
+  using EntriesOfTag = Kiv::RbTreeMap<KivTag, Kiv::String, bool>;
+  const EntriesOfTag& tag() const noexcept { return tag_; }
+  bool tag(Kiv::String key) const { return Attribute::tag::get(*this, key); }
+  Kiv::Ptr<KivTag> newTag(Kiv::String key, bool value) {
+    return Attribute::tag::create(*this, key, value);
+  }
+  bool tagDel(Kiv::String key) { return Attribute::tag::remove(*this, key); }
+  bool tagDel(const EntriesOfTag::Iterator& entry) { return Attribute::tag::remove(*this, entry); }
+  void tagDelAll() {
+    Kiv::attribute::removeAll(*this, tag_, [this](const auto& entry) { tagDel(entry); });
+  }
+  void tagNotify(Kiv::String key) {
+    Kiv::attribute::notify<Kiv::attribute::keyed(&NotifieeConst::onTag)>(*this, key);
+  }
+  void tagIs(Kiv::String key, bool value) { Attribute::tag::set(*this, key, value); }
+
   const Kiv::KivType* fwkType() const override { return &_kivType; }
   static const Kiv::KivClass _kivType;
   Kiv::Ptr<Kiv::PtrInterface> mapNext;  // in the map that holds it
@@ -45,9 +68,12 @@ class Bay : public Kiv::Tracked<Bay, Kiv::Entity> {
  private:
   const Bridging::VlanId number_;
   Kiv::String label_;
+  EntriesOfTag tag_;
 
   struct Attribute {
     using label = Kiv::attribute::Scalar<&Bay::label_, &Bay::labelIs, &NotifieeConst::onLabel>;
+    using tag = Kiv::attribute::ValueMap<&Bay::tag_, &Bay::tagIs,
+        Kiv::attribute::byKey<Kiv::String>(&Bay::tagDel), &Bay::tagNotify>;
   };
   static const Kiv::AttributeAccess kivAccess[];
 };
