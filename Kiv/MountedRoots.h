@@ -31,9 +31,12 @@ namespace Kiv {
 /// owner changes the same, this copy is wrong. In a writable one each attribute is for one side to
 /// change: changes that cross are not reconciled, and those that are made while the tree is
 /// `absent` give way to the owner's state. An owner that has started anew has nothing of them: make
-/// them at each `inStep`. A child may be made by all at the same time: it is one, with what each of
-/// them sets in it. While the owner reads nothing, each key that changes here takes some 120 bytes
-/// until it is sent.
+/// them at each `inStep`, and also references to what the owner doesn't have, which are null then.
+/// While the owner reads nothing, each key that changes here takes some 120 bytes until it is sent.
+///
+/// A child may be made by all at the same time: it is one, with what each of them sets in it. Only
+/// one process deletes it: the deletion of another one may hit the next child in its place. Who
+/// else writes in it observes that place, and fills in each new one.
 ///
 /// The trees and this belong to the thread that drives the loop. It must not end in one of its own
 /// calls.

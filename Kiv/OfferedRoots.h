@@ -51,7 +51,8 @@ class OfferedRoots {
   void connectionIs(int socket);
 
   /// Whether every connected process has been sent all that it mounts. One that is about to end
-  /// waits for it.
+  /// waits for it. A process that makes the same child as this one at that moment yet lacks what
+  /// this one has set in it.
   bool isSent() const;
 
  private:

@@ -14,8 +14,8 @@ StreamAdapter* References::announced(const Entity* entity, EntityId tree) const 
   return holder ? holder->announce(*entity) : nullptr;
 }
 
-// Sending a reference again isn't a change. So where the peer may have made one meanwhile, it only
-// fills an entry that still waits for it. A tree's own entities come first.
+// Sending a reference again isn't a change. So a peer that may have made one meanwhile takes it
+// only if it hasn't. A tree's own entities come first.
 std::optional<SentReference> References::refer(const StreamAdapter& adapter, std::size_t place,
                                                const void* key, const Entity* entity) {
   using enum SentReference::Says;
