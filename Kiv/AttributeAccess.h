@@ -38,8 +38,9 @@ struct AttributeAccess {
 
   /// The value, or null if it is absent.
   const void* (*get)(const void* owner, const void* key) = nullptr;
-  /// A child is created, from its key and `value`, the further argument, and returned.
-  Ptr<Entity> (*set)(void* owner, const void* key, const void* value) = nullptr;
+  void (*set)(void* owner, const void* key, const void* value) = nullptr;
+  /// Of a child, in place of set(): creates it if it is absent, and returns it.
+  Ptr<Entity> (*setChild)(void* owner, const void* key, const void* further) = nullptr;
   void (*del)(void* owner, const void* key) = nullptr;
   void (*writeFurther)(NboAttrLog::OutHandle out, const Entity* child) = nullptr;
   /// Computes what isn't stored: a constant, a derived attribute, or a function's result.

@@ -99,10 +99,10 @@ struct Table {
         const Record& record = mapOf(owner).safeLookup(Kiv::attribute::valueAt<Key>(key), found);
         return found ? &record : nullptr;
       },
-      .set = [](void* owner, const void*, const void* record) -> Kiv::Ptr<Kiv::Entity> {
-        (Kiv::attribute::ownerAt<Owner>(owner).*is)(Kiv::attribute::valueAt<Record>(record));
-        return nullptr;
-      },
+      .set =
+          [](void* owner, const void*, const void* record) {
+            (Kiv::attribute::ownerAt<Owner>(owner).*is)(Kiv::attribute::valueAt<Record>(record));
+          },
       .del =
           [](void* owner, const void* key) {
             (Kiv::attribute::ownerAt<Owner>(owner).*del)(Kiv::attribute::valueAt<Key>(key));

@@ -331,7 +331,7 @@ bool FlowIn::createChild(std::size_t place, const void* called, const void* furt
     return true;
   }
   const Applied applied(*this, place, called, id);
-  make(applied, [&] { rowAt(place).access->set(owner, called, further); });
+  make(applied, [&] { rowAt(place).access->setChild(owner, called, further); });
   if (applied.isHeard) return true;
   bindChild(children_.at(place, rowAt(place).isCollection ? called : nullptr));
   const Demuxer& demuxer = adapter_.demuxer();

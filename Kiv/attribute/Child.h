@@ -86,8 +86,10 @@ struct ChildMap {
     made.get = [](const void* owner, const void* key) -> const void* {
       return static_cast<const Entity*>(get(ownerAt<Owner>(owner), valueAt<Key>(key)));
     };
-    made.set = [](void* owner, const void* key, [[maybe_unused]] const void* value) -> Ptr<Entity> {
-      return (ownerAt<Owner>(owner).*is)(valueAt<Key>(key), valueAt<ArgumentOf<further>>(value)...);
+    made.setChild = [](void* owner, const void* key,
+                       [[maybe_unused]] const void* argument) -> Ptr<Entity> {
+      return (ownerAt<Owner>(owner).*is)(valueAt<Key>(key),
+                                         valueAt<ArgumentOf<further>>(argument)...);
     };
     made.del = [](void* owner, const void* key) {
       (ownerAt<Owner>(owner).*del)(valueAt<Key>(key));
@@ -150,7 +152,7 @@ struct SingleChild {
       .get = [](const void* owner, const void*) -> const void* {
         return static_cast<const Entity*>((ownerAt<Owner>(owner).*field).get());
       },
-      .set = [](void* owner, const void* name, const void*) -> Ptr<Entity> {
+      .setChild = [](void* owner, const void* name, const void*) -> Ptr<Entity> {
         return (ownerAt<Owner>(owner).*is)(valueAt<Name>(name));
       },
       .del = [](void* owner, const void*) { (ownerAt<Owner>(owner).*del)(); },

@@ -39,9 +39,8 @@ struct GenericCall {
   }
   template <class Owner, class Value>
   static constexpr Set setter(void (Owner::*)(Value)) {
-    return [](void* owner, const void*, const void* value) -> Ptr<Entity> {
+    return [](void* owner, const void*, const void* value) {
       (ownerAt<Owner>(owner).*function)(valueAt<std::decay_t<Value>>(value));
-      return nullptr;
     };
   }
 

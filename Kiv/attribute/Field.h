@@ -20,10 +20,10 @@ template <auto field>
 struct Field {
   static constexpr AttributeAccess access = {
       .get = ReadOnly<field>::access.get,
-      .set = [](void* owner, const void*, const void* value) -> Ptr<Entity> {
-        ownerAt<OwnerOf<field>>(owner).*field = valueAt<TypeOf<field>>(value);
-        return nullptr;
-      },
+      .set =
+          [](void* owner, const void*, const void* value) {
+            ownerAt<OwnerOf<field>>(owner).*field = valueAt<TypeOf<field>>(value);
+          },
   };
 };
 

@@ -39,10 +39,8 @@ struct Scalar {
       .get = [](const void* owner, const void*) -> const void* {
         return addressOf(ownerAt<Owner>(owner).*field);
       },
-      .set = [](void* owner, const void*, const void* value) -> Ptr<Entity> {
-        (ownerAt<Owner>(owner).*is)(valueAt<Value>(value));
-        return nullptr;
-      },
+      .set = [](void* owner, const void*,
+                const void* value) { (ownerAt<Owner>(owner).*is)(valueAt<Value>(value)); },
   };
 };
 

@@ -75,13 +75,13 @@ struct ValueMap {
         const Entry* entry = (ownerAt<Owner>(owner).*field)[valueAt<Key>(key)];
         return entry ? addressOf(entry->value) : nullptr;
       },
-      .set = [](void* owner, const void* key, const void* value) -> Ptr<Entity> {
-        if constexpr (requires(Owner & o, Key k, Value v) { (o.*is)(k, v); })
-          (ownerAt<Owner>(owner).*is)(valueAt<Key>(key), valueAt<Value>(value));
-        else
-          (ownerAt<Owner>(owner).*is)(valueAt<Value>(value));  // an element holds its key
-        return nullptr;
-      },
+      .set =
+          [](void* owner, const void* key, const void* value) {
+            if constexpr (requires(Owner & o, Key k, Value v) { (o.*is)(k, v); })
+              (ownerAt<Owner>(owner).*is)(valueAt<Key>(key), valueAt<Value>(value));
+            else
+              (ownerAt<Owner>(owner).*is)(valueAt<Value>(value));  // an element holds its key
+          },
       .del = [](void* owner, const void* key) { (ownerAt<Owner>(owner).*del)(valueAt<Key>(key)); },
   };
 };

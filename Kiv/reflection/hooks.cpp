@@ -36,15 +36,15 @@ struct Asked {
   }
 
   Ptr<GenericIf> set(const void* key, const void* value) const {
-    require(access.set);
-    if (!(op.attribute->flags & KivAttr::child)) {
+    if (!access.setChild) {
+      require(access.set);
       access.set(object, key, value);
       return nullptr;
     }
     const GenericArguments arguments =
         unwrapMutatorArgs(op, *static_cast<const GenericArguments*>(value));
     const void* further = arguments.size() > 1 ? valueAddress(arguments[1]) : nullptr;
-    const Ptr<Entity> child = access.set(object, valueAddress(arguments.front()), further);
+    const Ptr<Entity> child = access.setChild(object, valueAddress(arguments.front()), further);
     return held(*op.attribute, child.get(), isConst);
   }
 
