@@ -137,7 +137,8 @@ class Demuxer : private PeerConnection::User {
                      Where where = Where::current()) try {
     apply();
   } catch (...) {
-    reportException("a record was refused", adapter, attribute, where);
+    // Each part by itself: GCC would load `where` before each record that is applied.
+    reportException("a record was refused", adapter, attribute, {where.file, where.line});
   }
 
  protected:

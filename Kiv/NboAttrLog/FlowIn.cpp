@@ -73,8 +73,11 @@ inline void FlowIn::make(const Applied& applied, const Make& change) try {
   change();
 } catch (...) {
   if (!applied.isHeard) throw;
-  adapter_.demuxer().reportException("an observer raised an error", &adapter_,
-                                     rowAt(applied.place).id());
+  reportObserver(applied.place);
+}
+
+void FlowIn::reportObserver(std::size_t place) const {
+  adapter_.demuxer().reportException("an observer raised an error", &adapter_, rowAt(place).id());
 }
 
 inline void FlowIn::set(std::size_t place, const void* key, const void* value) {

@@ -89,6 +89,7 @@ class FlowIn {
   void applyEnvelope(AttributeId id, In& in);
   template <class Make>
   void make(const Applied& applied, const Make& change);
+  [[gnu::cold]] void reportObserver(std::size_t place) const;
   void set(std::size_t place, const void* key, const void* value);
   void del(std::size_t place, const void* key);
   void delOrReport(std::size_t place, const void* key);
