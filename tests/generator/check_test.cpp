@@ -134,8 +134,7 @@ const Mistake mistakes[] = {
      "a:17:7: error: 'N::Inner' is no entity or value of a schema, and no namespace of letters and "
      "digits\n"
      "a:19:7: error: 'Net::Port' is no entity or value of a schema, and no namespace of letters "
-     "and "
-     "digits\n"},
+     "and digits\n"},
 
     {"keys",
      "entity N::A\n"
@@ -315,21 +314,17 @@ const Mistake mistakes[] = {
      "  never constant U8 = 5\n"
      "value N::V\n"
      "  x bool = true\n",
-     "a:2:3: error: other processes rely on the released default, since it isn't sent: leave it as "
-     "it "
-     "is, and set another value where one is created\n"
+     "a:2:3: error: other processes rely on the released default, since it isn't sent: leave it "
+     "as it is, and set another value where one is created\n"
      "released:2:1: note: 'N::A changed 258 0xb80003ff U8 = 1'\n"
-     "a:3:3: error: other processes rely on the released default, since it isn't sent: leave it as "
-     "it "
-     "is, and set another value where one is created\n"
+     "a:3:3: error: other processes rely on the released default, since it isn't sent: leave it "
+     "as it is, and set another value where one is created\n"
      "released:3:1: note: 'N::A fresh 259 0xb80003ff U8'\n"
-     "a:4:3: error: other processes rely on the released default, since it isn't sent: leave it as "
-     "it "
-     "is, and set another value where one is created\n"
+     "a:4:3: error: other processes rely on the released default, since it isn't sent: leave it "
+     "as it is, and set another value where one is created\n"
      "released:4:1: note: 'N::A gone 260 0xb80003ff U8 = 1'\n"
-     "a:8:3: error: other processes rely on the released default, since it isn't sent: leave it as "
-     "it "
-     "is, and set another value where one is created\n"
+     "a:8:3: error: other processes rely on the released default, since it isn't sent: leave it "
+     "as it is, and set another value where one is created\n"
      "released:8:1: note: 'N::V x 2 0x580002ff bool'\n",
      "N::A 0x0082ffff Kiv::Entity (name Kiv::Name)\n"
      "N::A changed 258 0xb80003ff U8 = 1\n"
