@@ -47,7 +47,7 @@ class Entity : public PtrInterface {
 
  protected:
   Entity() noexcept = default;
-  ~Entity() override { notifiees_.deleteAll(); }
+  ~Entity() override = default;
 
   /// Lets the children go that its class and the bases of that hold.
   virtual void kivChildrenDel() noexcept {}
