@@ -111,7 +111,6 @@ class {T} : public Kiv::Tracked<{T}, {Base}> {
 
   {created}
   ~{T}() override;
-  {childrenDel}
 
   {members}
 
@@ -120,7 +119,9 @@ class {T} : public Kiv::Tracked<{T}, {Base}> {
   static const Kiv::KivClass _kivType;
   {link}
 
-{made}
+{protected}
+  {made}
+  {childrenDel}
 
  private:
   {fields}
@@ -175,7 +176,8 @@ TypeCode emitEntity(const Type& type, const std::string& nested) {
       type.constructorArguments.size() == 1 ? "explicit {T}({parameters});" : "{T}({parameters});",
       holes);
   holes["created"] = type.isBase ? "" : constructor;
-  holes["made"] = type.isBase ? " protected:\n  " + constructor + "\n" : "";
+  holes["made"] = type.isBase ? constructor : "";
+  holes["protected"] = holes["made"].empty() && holes["childrenDel"].empty() ? "" : " protected:";
   TypeCode code;
   code.declaration = filled(declaration, holes);
   code.source = filled(source, holes);

@@ -80,7 +80,6 @@ class Host : public Kiv::Tracked<Host, Kiv::NamedEntity> {
 
   explicit Host(Kiv::Name name);
   ~Host() override;
-  void kivChildrenDel() noexcept override;
 
   bool enabled() const { return enabled_; }
   void enabledIs(bool value) { Attribute::enabled::set(*this, value); }
@@ -277,6 +276,9 @@ class Host : public Kiv::Tracked<Host, Kiv::NamedEntity> {
   const Kiv::KivType* fwkType() const override { return &_kivType; }
   static const Kiv::KivClass _kivType;
   Kiv::Ptr<Kiv::PtrInterface> mapNext;  // in the map that holds it
+
+ protected:
+  void kivChildrenDel() noexcept override;
 
  private:
   bool enabled_{};

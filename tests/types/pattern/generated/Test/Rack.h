@@ -43,7 +43,6 @@ class Rack : public Kiv::Tracked<Rack, Kiv::NamedEntity> {
 
   explicit Rack(Kiv::Name name);
   ~Rack() override;
-  void kivChildrenDel() noexcept override;
 
   using EntriesOfBay = Kiv::HashMap<Bay, Bridging::VlanId, Bay>;
   const EntriesOfBay& bay() const noexcept { return bay_; }
@@ -84,6 +83,9 @@ class Rack : public Kiv::Tracked<Rack, Kiv::NamedEntity> {
 
   const Kiv::KivType* fwkType() const override { return &_kivType; }
   static const Kiv::KivClass _kivType;
+
+ protected:
+  void kivChildrenDel() noexcept override;
 
  private:
   EntriesOfBay bay_;

@@ -47,7 +47,6 @@ class Switch : public Kiv::Tracked<Switch, Kiv::NamedEntity> {
 
   explicit Switch(Kiv::Name name);
   ~Switch() override;
-  void kivChildrenDel() noexcept override;
 
   bool state() const { return state_; }
   virtual void stateIs(bool value) { Attribute::state::set(*this, value); }
@@ -100,6 +99,9 @@ class Switch : public Kiv::Tracked<Switch, Kiv::NamedEntity> {
 
   const Kiv::KivType* fwkType() const override { return &_kivType; }
   static const Kiv::KivClass _kivType;
+
+ protected:
+  void kivChildrenDel() noexcept override;
 
  private:
   bool state_{};
