@@ -25,8 +25,8 @@ class FlowIn {
   /// Hears of a change. Returns whether it is the one that a record makes, which the peer knows.
   /// Every other change is a local one, also if an observer makes it meanwhile, to the same value.
   bool hear(std::size_t place, const void* key) {
-    const bool isItsOwnKey = applied_ && applied_->key == key && applied_->place == place;
-    if (isItsOwnKey && !applied_->isHeard && !applied_->child) return applied_->isHeard = true;
+    const bool isItsOwn = !key && applied_ && applied_->place == place;
+    if (isItsOwn && !applied_->isHeard && !applied_->child) return applied_->isHeard = true;
     return hearAny(place, key);
   }
   /// The owner goes on to list all of the entity, which this end may change too.
