@@ -19,12 +19,14 @@ Demuxer::Demuxer(Pelto::EventLoop& loop, Mem::Descriptor socket, std::size_t buf
       reportsEnd_(loop, [this] { reportLeftOut(); }),
       connection_(loop, std::move(socket), bufferSize, *this) {}
 
-// The latest changes go out, as far as there is room. What adapters write as they end must not: the
-// peer would take half a tree for a whole one.
+// The latest changes go out, as far as the socket has room. What adapters write as they end must
+// not: the peer would take half a tree for a whole one.
 Demuxer::~Demuxer() {
   if (!connection_.isLost()) {
-    onRoom();
-    connection_.sendBytes();
+    do {
+      onRoom();
+      connection_.sendBytes();
+    } while (connection_.isSent() && !(marks_.empty() && whole_.empty()));
   }
   while (!adapters_.empty()) Ptr<StreamAdapter>(adapters_.begin()->second)->end(false);
   while (!unannounced_.empty()) Ptr<StreamAdapter>(unannounced_.begin()->second)->end(false);

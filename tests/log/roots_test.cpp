@@ -393,10 +393,12 @@ TEST_F(Roots, tellTheirLastChanges) {
       if (each.state == State::arriving) as<Host>(each)->log()->lineIs(1, "a tool's");
     });
     ASSERT_TRUE(becomes(loop, [&] { return its.state == State::inStep; }));
-    as<Host>(its)->titleIs("a tool's");
+    as<Host>(its)->titleIs(Kiv::String(std::string(20'000, 'x')));  // in pieces: the others wait
+    for (unsigned vlan = 1; vlan <= 1000; ++vlan) as<Host>(its)->vniOfVlanIs(vlan, 1);
   }
   settle(loop);
-  EXPECT_EQ(host->title(), "a tool's");
+  EXPECT_EQ(host->title().length(), 20'000u);
+  EXPECT_EQ(host->vniOfVlan().count(), 1000u);
   host->titleIs("the owner's");
   offered.reset();
   settle(loop);
