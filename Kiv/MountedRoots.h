@@ -77,7 +77,8 @@ class MountedRoots {
   }
 
   /// Whether the owner has been sent all changes. Never true without a connection. Who has changed
-  /// more than the buffer holds waits for it before this ends; less still goes out.
+  /// more than the buffer holds, or a tree that is arriving, waits for it before this ends. All
+  /// else still goes out.
   bool isSent() const;
 
  private:

@@ -108,6 +108,7 @@ class GenericIf : public Tracked<GenericIf, PtrInterface> {
 
   /// Tells the target of each change of the entity, for as long as the result lives. The result
   /// keeps the entity alive, and must end before the target: there it is best the last member.
+  /// A target that ends while it is called first turns it off by hasNotificationActiveIs(false).
   Ptr<PtrInterface> notifiee(NotifieeConst* target) const;
 
   bool isDefault() const { return valueOp(AttributeOp::isDefault, nullptr); }
