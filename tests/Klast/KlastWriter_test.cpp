@@ -4,6 +4,8 @@
 #include <gmock/gmock.h>
 #include <sys/mount.h>
 
+#include <array>
+#include <filesystem>
 #include <fstream>
 #include <map>
 #include <memory>
@@ -222,6 +224,32 @@ TEST_F(SharedWriter, findsDamage) {
     writer->write(Record(RecordKey{7}, 7), true);
     EXPECT_TRUE(writer->validate());
     writer->cleanup();
+  }
+}
+
+// Wherever the files are wrong, since a writer was killed or somebody has written there.
+TEST_F(SharedWriter, hasWhatReadersFind) {
+  Random random;
+  std::unique_ptr<Writer> writer = start();
+  for (std::uint32_t i = 0; i < 40; ++i) writer->write(Record(RecordKey{i}, i), true);
+  writer.reset();
+  const std::string sound = folder.base() + "/sound";
+  std::filesystem::copy(path.prefix(), sound);
+  for (int round = 0; round < 2000 && !HasFailure(); ++round) {
+    std::filesystem::remove_all(path.prefix());
+    std::filesystem::copy(sound, path.prefix());
+    const char* const file = std::array{"slots", "buckets", "conquer.1", "conquer.2"}[random() % 4];
+    const std::size_t offset = random() % 800 * 4;
+    const std::uint32_t word =
+        std::array{~0u, 0x80000001u, std::uint32_t(random() % 64)}[random() % 3];
+    // A record's own content is for its reader to judge.
+    if (file == std::string("slots") && offset > slotOf(0) && (offset - slotOf(0)) % 32 >= 16)
+      continue;
+    SCOPED_TRACE(Pelto::Util::text(file, " has ", word, " at ", offset));
+    Damage{file, offset, word, ""}.happen(path);
+    const Contents found = contentsForReaders();
+    log.clear();
+    EXPECT_EQ(contents(*start()), found) << log;
   }
 }
 
