@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <cerrno>
 #include <utility>
 
 namespace Mem {
@@ -25,5 +26,11 @@ class Descriptor {
  private:
   int descriptor_;
 };
+
+/// Whether the system has refused a call for want of descriptors or memory. That says nothing about
+/// what was to be opened: there may be enough later.
+constexpr bool isShortage(int error) noexcept {
+  return error == EMFILE || error == ENFILE || error == ENOMEM;
+}
 
 }  // namespace Mem

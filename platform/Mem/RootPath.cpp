@@ -103,7 +103,7 @@ static Descriptor makeFolder(const Descriptor& in, const std::string& name, mode
     if (folder && isAt(in, name, folder)) return folder;
     if (folder || errno == ENOENT) continue;
     if (reason == 0) reason = errno;
-    if (!isRoot) break;
+    if (!isRoot || isShortage(errno)) break;
     replace(in, name, mode);
   }
   if (reason != 0) errno = reason;

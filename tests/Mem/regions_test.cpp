@@ -220,6 +220,17 @@ TEST_F(Regions, replaceWhatIsNoFile) {
   EXPECT_THAT(region.reason(), testing::HasSubstr("slots: Is a directory"));
 }
 
+// A writer of root replaces what is no good, not what it can't open for want of descriptors: here
+// the folder of all tables.
+TEST_F(Regions, keepTheirFolderForWantOfDescriptors) {
+  ASSERT_TRUE(path.open(true));
+  {
+    const Limit one(RLIMIT_NOFILE, limitForDescriptors(1));
+    EXPECT_FALSE(path.open(true));
+  }
+  EXPECT_TRUE(path.open());
+}
+
 /// While it exists, this process, which is root's, works as another user.
 class OtherUser {
  public:

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <fcntl.h>
 #include <stdlib.h>
 #include <sys/resource.h>
 
@@ -64,6 +65,12 @@ class Limit {
   const Resource resource_;
   rlimit old_{};
 };
+
+/// The limit with which this process can open so many descriptors more.
+inline rlim_t limitForDescriptors(rlim_t more) {
+  const Mem::Descriptor lowest(::open("/", O_RDONLY));
+  return static_cast<rlim_t>(lowest.get()) + more;
+}
 
 /// While it exists, no file can grow beyond this size: as if the file system were full.
 class FileSizeLimit {
