@@ -77,8 +77,10 @@ void ReaderMounter::handle(const std::string& eventName, std::uint32_t) {
                "ReaderMounter::notify() ignoring notify, advertised:1 notifying:0");
   try {
     mount(eventName);
-  } catch (const Mem::BusyException&) {
-    // The writer was stopped at a bad moment. It won't tell when it goes on.
+  } catch (const Mem::BusyException& reason) {
+    // What is there stays. Nothing will tell when more can be known.
+    if (eventName != ownTimer)
+      log(klastMap_, 0, "notify", "ReaderMounter::notify() ", reason.what());
     return timer_.start(std::chrono::milliseconds(100));
   }
   if (isOver()) return;  // whoever heard of the new table has left it

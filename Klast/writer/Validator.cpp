@@ -26,16 +26,11 @@ std::string Validator::fault(const char* function, const Parts&... parts) const 
 
 bool Validator::validate(std::uint32_t fenixId, const Walk& walk) {
   std::string reason;
-  const auto caught = [&](const Pelto::Exception& error) {
-    reason = error.what();
-    log("validate", "Validator::validate caught: ", reason);
-  };
   try {
     reason = findFault(fenixId, walk);
   } catch (const Pelto::CorruptionDetectedException& damage) {
-    caught(damage);
-  } catch (const Pelto::MemoryResourceException& failure) {
-    caught(failure);
+    reason = damage.what();
+    log("validate", "Validator::validate caught: ", reason);
   }
   if (reason.empty()) {
     queue_.goOnFrom(std::move(found_));

@@ -35,7 +35,9 @@ char* Shared::attach(std::uint32_t size, Mode mode) {
   detach();
   mode_ = mode;
   char* const base = mode == Mode::writer ? mapForWriting(size) : mapForReading(size);
+  const int error = errno;
   if (!base) detach();  // and give back the lock
+  if (!base && mode == Mode::reader && isShortage(error)) throw BusyException(reason_);
   return base;
 }
 
@@ -130,11 +132,12 @@ void Shared::detach() noexcept {
   file_ = Descriptor();
 }
 
+// It opens nothing: a process without a free descriptor would take the file for missing.
 std::uint32_t Shared::fileSize() const {
   struct stat status;
-  if (file_) return ::fstat(file_.get(), &status) == 0 ? clamped(status.st_size) : 0;
-  const Descriptor file = path_.openFile(name_.c_str(), O_RDONLY);
-  return file && ::fstat(file.get(), &status) == 0 ? clamped(status.st_size) : 0;
+  const int result = file_ ? ::fstat(file_.get(), &status) : ::lstat(filename_.c_str(), &status);
+  if (result != 0 && isShortage(errno)) throw BusyException("can't look at " + filename_);
+  return result == 0 && S_ISREG(status.st_mode) ? clamped(status.st_size) : 0;
 }
 
 bool Shared::isRemoved() const {

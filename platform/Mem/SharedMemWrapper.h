@@ -12,11 +12,10 @@ class DebugHandler;
 
 namespace Mem {
 
-/// A reader came while the writer was cutting the file, and the writer doesn't go on: it has been
-/// stopped. Later it may.
-struct BusyException : Pelto::Exception {
-  using Exception::Exception;
-  const char* name() const noexcept override { return "Mem::BusyException"; }
+/// A file can't be read now, but perhaps later: this process has no free descriptor or memory, or
+/// the writer was stopped while it cut the file.
+struct BusyException : Pelto::InvalidInitializeException {
+  using InvalidInitializeException::InvalidInitializeException;
 };
 
 /// A region that is a file, which one process writes and others read. The writer never cuts it

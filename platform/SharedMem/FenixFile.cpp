@@ -3,21 +3,22 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <array>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
 
-#include "Pelto/Exception.h"
+#include "Mem/SharedMemWrapper.h"
 
 namespace SharedMem {
 
 FenixId FenixFile::read(const Mem::RootPath& path) {
+  std::array<FenixId, 2> content{};  // a whole file has one
   const Mem::Descriptor file = path.openFile("fenix", O_RDONLY);
-  FenixId id = 0;
-  char further;
-  const bool isWhole = file && ::read(file.get(), &id, sizeof id) == sizeof id &&
-                       ::read(file.get(), &further, 1) == 0;
-  return isWhole ? id : 0;
+  const ssize_t size = file ? ::read(file.get(), content.data(), sizeof content) : -1;
+  if (size < 0 && Mem::isShortage(errno))
+    throw Mem::BusyException("can't read " + path.prefix() + "/fenix: " + std::strerror(errno));
+  return size == sizeof(FenixId) ? content[0] : 0;
 }
 
 // Readers see the old file or the whole new one.

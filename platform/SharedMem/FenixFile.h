@@ -12,7 +12,7 @@ using FenixId = std::uint32_t;
 
 /// The file by which readers hear of a new writer.
 struct FenixFile {
-  /// 0 if there is none.
+  /// 0 if there is none. It may throw a Mem::BusyException.
   static FenixId read(const Mem::RootPath& path);
   /// Each call is an event for those who watch the file, also with the same identity. Throws
   /// Pelto::InvalidInitializeException.

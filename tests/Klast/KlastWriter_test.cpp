@@ -10,6 +10,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "../Mem/tables.h"
 #include "../Random.h"
@@ -340,6 +341,46 @@ TEST_F(SharedWriter, stagesChangesInItsOwnMemory) {
   writer->directWrite(RecordKey{64});
   Damage{"slots", slotOf(3) + 8, 4, ""}.happen(path);
   EXPECT_FALSE(writer->validate());
+}
+
+// Whatever a start lacks, it is refused or has all records, and the next one has them too. So it is
+// with whole files, those of a writer that was killed while it changed the key 3, and a queue that
+// must be made anew.
+TEST_F(SharedWriter, losesNoRecordForWantOfAnything) {
+  std::unique_ptr<Writer> writer = start();
+  for (std::uint32_t i = 0; i < 300; ++i) writer->write(Record(RecordKey{i}, i), true);
+  writer->write(Record(RecordKey{3}, 4), true);
+  const Contents before = contents(*writer);
+  const Damage states[] = {
+      {"buckets", 28, 0, ""}, {"slots", slotOf(3) + 8, 11, ""}, {"conquer.1", 0, 1, ""}};
+  std::vector<Limit::Resource> resources{RLIMIT_NOFILE, RLIMIT_FSIZE};
+#if !defined __SANITIZE_ADDRESS__ && !defined __SANITIZE_THREAD__  // which need much memory
+  resources.push_back(RLIMIT_AS);
+#endif
+  const auto limitFor = [](Limit::Resource resource, rlim_t more) {
+    rlim_t pages = 0;
+    if (resource == RLIMIT_AS) std::ifstream("/proc/self/statm") >> pages;
+    return resource == RLIMIT_NOFILE ? limitForDescriptors(more) : (pages + more) * Mem::pageSize_;
+  };
+  const FileSizeLimit none(RLIM_INFINITY);  // lets no signal end the process
+  Kiv::traceLevelsIs("writer", 0);          // traces take memory too
+  for (const Limit::Resource resource : resources)
+    for (const Damage& state : states) {
+      bool isRefused = true;
+      for (rlim_t more = 0; isRefused; ++more) {
+        SCOPED_TRACE(Pelto::Util::text(state.file, ", resource ", resource, ", ", more));
+        writer.reset();
+        state.happen(path);
+        try {
+          const Limit few(resource, limitFor(resource, more));
+          writer = start();
+          isRefused = false;
+        } catch (const std::exception&) {
+          writer = start();
+        }
+        ASSERT_EQ(contents(*writer), before);
+      }
+    }
 }
 
 // What there is stays usable, also for the next writer.

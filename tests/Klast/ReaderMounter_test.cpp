@@ -2,10 +2,13 @@
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
+#include <memory>
 #include <optional>
 
 #include "../Mem/tables.h"
+#include "Kiv/Trace.h"
 #include "Klast/ControlBase.h"
 #include "Klast/KlastBaseDummy.h"
 #include "Klast/Util.h"
@@ -56,10 +59,15 @@ struct ReaderMounter : testing::Test {
     now = Pelto::EventLoop::Clock::now();
     Pelto::EventLoop::clockIs([] { return now; });
     Klast::Util::reportsIs([this](const std::string& line) { reports.push_back(line); });
+    // A sanitizer takes descriptors to learn what a trace is made of. Some tests then have none.
+    Kiv::traceOutputIs([this](const std::string& line) { traces.push_back(line); });
+    Pelto::Platform::log(handler, 0, "", "", std::make_unique<Mem::BusyException>("")->what());
+    traces.clear();
   }
   ~ReaderMounter() override {
     Pelto::EventLoop::clockIs(nullptr);
     Klast::Util::reportsIs(nullptr);
+    Kiv::traceOutputIs(nullptr);
   }
 
   /// A writer makes its files anew, with this one record.
@@ -78,7 +86,7 @@ struct ReaderMounter : testing::Test {
   std::optional<Pelto::EventLoop> loop{std::in_place};
   Pelto::Platform::DebugHandler handler{"writer"};
   const Klast::RootPath path{"table"};
-  std::vector<std::string> reports;
+  std::vector<std::string> reports, traces;
   std::optional<TableByHand> table;
   Front front{"table"};
 };
@@ -140,6 +148,19 @@ TEST_F(ReaderMounter, comesBackSoonToAFileThatIsBeingCut) {
   ASSERT_EQ(::fcntl(file.get(), F_OFD_SETLK, &whole), 0);
   pass(std::chrono::milliseconds(100));
   EXPECT_TRUE(front.has(1));
+}
+
+// Whether there is another writer can't be seen then. It says so once, however often it looks.
+TEST_F(ReaderMounter, keepsItsTableForWantOfDescriptors) {
+  writerHas(1);
+  {
+    const Limit none(RLIMIT_NOFILE, limitForDescriptors(0));
+    ::utimensat(AT_FDCWD, (path.prefix() + "/fenix").c_str(), nullptr, 0);
+    settle(*loop);
+    pass(std::chrono::milliseconds(100));
+  }
+  EXPECT_TRUE(front.has(1));
+  EXPECT_THAT(traces, ElementsAre(testing::HasSubstr("Too many open files")));
 }
 
 // Whatever is asked of it then, and whoever comes next.
