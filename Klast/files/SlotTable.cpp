@@ -5,6 +5,7 @@
 #include <ios>
 #include <string_view>
 
+#include "Mem/page.h"
 #include "Pelto/DebugHandler.h"
 #include "Pelto/Exception.h"
 
@@ -86,7 +87,7 @@ bool SlotTable::Header::validate(DebugHandler& handler, std::uint32_t fileSize, 
   else if (fileSize < size(count, sizes.slot))
     reason = text("SlotTable::Header::validate() bad shmem size:", fileSize,
                   " wanted:", size(count, sizes.slot), " for ", count, " slots");
-  else if (mostSlots < count)
+  else if (mostSlots < count || Mem::isTooLarge(Mem::clamped(size(mostSlots, sizes.slot))))
     reason = text("SlotTable::Header::validate bad mostSlots:", mostSlots, " numSlots:", count);
   else
     return true;

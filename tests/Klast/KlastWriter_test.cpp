@@ -176,6 +176,7 @@ const Damage damages[] = {
     {"slots", 168, 64, "bad freeSlots: 64"},
     {"slots", 168, 0, "corrupted free slot not marked as empty: 0"},
     {"slots", 172, 63, "bad mostSlots:63"},
+    {"slots", 172, 0x08000000, "bad mostSlots:134217728"},
     {"slots", 180, 0x08000000, "bad shmem size"},
     {"slots", slotOf(3) + 4, 3, "Validator::validate caught: WriterHashMap::next() corrupt order"},
     {"slots", slotOf(3) + 4, 64, "out-of-range index: 64"},
