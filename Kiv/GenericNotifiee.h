@@ -17,8 +17,9 @@ class ForwardingNotifiee : public Notifiee {
   void onZeroReferences() override {
     if (target_) target_->onZeroReferences();
   }
+  // A target that has ended in the call that failed has turned this off.
   void onNotificationException() override {
-    if (target_) target_->onNotificationException();
+    if (target_ && this->hasNotificationActive()) target_->onNotificationException();
   }
 
  protected:

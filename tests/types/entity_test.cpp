@@ -254,6 +254,27 @@ TEST(Entity, KeepsAChangeWhoseObserverFails) {
   EXPECT_EQ(host->changes(), 3u);
 }
 
+// A target that turns its notifiee off while it is called may end there.
+TEST(Entity, LeavesATargetAloneThatHasLeftBeforeItFails) {
+  for (const bool isLeaving : {false, true}) {
+    struct Target final : Kiv::GenericIf::NotifieeConst {
+      void onRawAttribute(Kiv::AttributeId, const void*) override {
+        notifiee->hasNotificationActiveIs(!isLeaving);
+        throw std::runtime_error("no");
+      }
+      void onNotificationException() override { isTold = true; }
+      bool isLeaving, isTold = false;
+      Ptr<Kiv::PtrInterface> notifiee;
+    };
+    const Ptr<Host> host = hostFactory("h");
+    Target target;
+    target.isLeaving = isLeaving;
+    target.notifiee = Kiv::genericIf(host.get())->notifiee(&target);
+    EXPECT_THROW(host->changesIs(3), std::runtime_error);
+    EXPECT_EQ(target.isTold, !isLeaving);
+  }
+}
+
 // Whoever drops the last handle can't catch anything, and the other observers hear of every child.
 TEST(Entity, EndsThoughAnObserverFails) {
   struct Failing : Host::Notifiee {
