@@ -17,7 +17,8 @@ namespace Kiv::NboAttrLog {
 // for a busy collection, and lists the child behind the answers.
 //
 // 4. The owner answers when it hears that a child has gone. Until then it may announce one in this
-// place that it made before, and that goes, too: the other end passes over it.
+// place that it made before, and that goes, too: the other end passes over it. Who says 0 has
+// nothing there by then, so that settles all that it has announced before.
 
 Entity* Children::at(std::size_t place, const void* key) const {
   if (!adapter_.entity()) return nullptr;  // an observer has let it go
@@ -48,7 +49,9 @@ std::optional<EntityId> Children::tell(std::size_t place, const void* key) {
 void Children::settle(std::size_t place, const void* key, EntityId id) {
   if (gone_.empty()) return;
   const auto gone = gone_.find(entryOf(place, key));
-  if (gone != gone_.end() && gone->second.id == id) gone_.erase(gone);
+  if (gone == gone_.end()) return;
+  const bool isOfPeer = !adapter_.demuxer().isOwnId(gone->second.id);
+  if (gone->second.id == id || (id == 0 && isOfPeer)) gone_.erase(gone);
 }
 
 void Children::forget(std::size_t place, const void* key) {

@@ -124,6 +124,23 @@ TEST(ReceivedChild, isPassedOverIfItIsOld) {
   EXPECT_EQ(mounting.reports.text, "");
 }
 
+// The owner hears late of the first deletion here, which then hits the child that it has by now.
+TEST(ReceivedChild, isTakenInPlaceOfOneThatBothEndsHaveDeleted) {
+  Mounting mounting(createHost, 3, writable);
+  const auto announced = [&](EntityId id) {
+    mounting.record(itsLog, [=](auto& to) { to << "x" << id; });
+  };
+  const auto gone = [&](EntityId id) { mounting.record(-itsLog, [=](auto& to) { to << id; }); };
+  mounting.host->logDel();  // the constructor's
+  gone(0);                  // the owner lists that it has none
+  announced(4);
+  mounting.host->logDel();
+  gone(0);  // the answer to the first deletion
+  announced(6);
+  gone(4);  // the answer to the second one
+  EXPECT_TRUE(mounting.host->log());
+}
+
 // "What has become of my change?" has an answer for who asks.
 TEST(ReceivedOldRecord, isTracedAtLevel2) {
   Mounting mounting(createHost, 3, writable);
