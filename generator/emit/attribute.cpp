@@ -149,10 +149,10 @@ using Emitter = AttributeCode (*)(const Attribute& attribute, Holes holes);
 
 Emitter emitterOf(const Attribute& attribute, const Type& owner) {
   const bool isInValue = owner.category == Type::Category::value;
-  const bool isPacked = owner.packedSize && attribute.type->cppName == "std::uint64_t";
   switch (attribute.kind) {
     case Kind::scalar:
-      return !isInValue ? scalar : isPacked ? packedField : field;
+      if (!isInValue) return scalar;
+      return owner.packedSize && attribute.type->cppName == "std::uint64_t" ? packedField : field;
     case Kind::valueMap:
       return isInValue ? setInValue : valueMap;
     case Kind::elementMap:

@@ -4,6 +4,7 @@
 #include "Test/Meter.h"
 #include "Test/Part.h"
 #include "Test/Place.h"
+#include "Test/Sample.h"
 
 // What the schema leaves to be written by hand.
 namespace Test {
@@ -12,6 +13,8 @@ std::uint32_t Place::hash() const { return std::uint32_t{row_} << 16 | column_; 
 
 std::uint32_t Code::twice() const { return 2u * value_; }
 std::uint32_t Code::hash() const { return value_; }
+
+void Sample::reset() { countIs(0); }
 
 bool Part::isBeside(const Part& other) const { return place_.row() == other.place_.row(); }
 

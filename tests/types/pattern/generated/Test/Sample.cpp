@@ -22,6 +22,7 @@ constexpr Kiv::KivArgument constructorArguments[] = {{"code", "Test::Code"}, {}}
 constexpr Kiv::KivAttr attributes[] = {
     {"code", 2, type, &kivTypeOf<Test::Code>(), nullptr, nullptr, nullptr, 0x580002ff},
     {"count", 3, type, &kivTypeOf<std::uint64_t>(), nullptr, nullptr, nullptr, 0x380002ff},
+    {"reset", 4, type, nullptr, nullptr, nullptr, nullptr, 0x101000ff},
 };
 
 }  // namespace
@@ -47,6 +48,7 @@ constinit const Kiv::KivClass Sample::_kivType = {
 constinit const Kiv::AttributeAccess Sample::kivAccess[] = {
     Kiv::attribute::ReadOnly<&Sample::code_>::access,
     Kiv::attribute::Computed<&Sample::count, &Sample::countIs>::access,
+    Kiv::attribute::Computed<&Sample::reset>::access,
 };
 
 }  // namespace Test

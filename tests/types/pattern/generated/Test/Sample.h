@@ -22,6 +22,9 @@ class Sample : public Kiv::Value<Sample> {
   std::uint64_t count() const noexcept { return count_; }
   void countIs(const std::uint64_t& value) { count_ = value; }
 
+  /// Counts anew
+  void reset();
+
   static const Kiv::KivClass _kivType;
 
  private:
