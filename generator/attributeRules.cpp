@@ -37,7 +37,7 @@ void checkWords(const Type& owner, const Attribute& attribute, Errors& errors) {
 }
 
 /// False if the type has the wrong meaning altogether.
-bool checkMeaning(const Attribute& attribute, Errors& errors) {
+bool checkMeaning(const Type& owner, const Attribute& attribute, Errors& errors) {
   const TypeName& type = attribute.type;
   if (meansEntity(attribute.kind) && !isEntity(type))
     errors.add(type.position, quoted(type.written) + " is no entity");
@@ -47,6 +47,8 @@ bool checkMeaning(const Attribute& attribute, Errors& errors) {
                    " is an entity: attributes hold it as a 'child', a 'reference' or a 'pointer'");
   else if (attribute.isChild() && type->isBase)
     errors.add(type.position, quoted(type.written) + " is a base and can't be created");
+  else if (attribute.isChild() && &*type == &owner)
+    errors.add(type.position, "an entity can't have children of its own type");
   else
     return true;
   return false;
@@ -98,7 +100,7 @@ void checkAttribute(const Type& owner, const Attribute& attribute, Errors& error
   if (attribute.kind == Kind::enumerator) return;
   checkWords(owner, attribute, errors);
   const bool isKnown = attribute.type && (attribute.key || attribute.key.written.empty());
-  if (!isKnown || !checkMeaning(attribute, errors)) return;
+  if (!isKnown || !checkMeaning(owner, attribute, errors)) return;
   if (attribute.isStored()) checkKey(attribute, errors);
   checkValue(attribute, errors);
 }

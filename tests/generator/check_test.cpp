@@ -254,11 +254,15 @@ const Mistake mistakes[] = {
      "  k key Net::Address\n"
      "  a map Kiv::String -> reference A\n"
      "entity N::C\n"
-     "  itself map Kiv::String -> reference C\n",
+     "  itself map Kiv::String -> reference C\n"
+     "  child child C\n"
+     "  children children C by name\n",
      "a:2:14: error: 'B' mentions 'N::A' in turn, directly or through others: C++ can't declare "
      "both\n"
      "a:5:34: error: 'A' mentions 'N::B' in turn, directly or through others: C++ can't declare "
-     "both\n"},
+     "both\n"
+     "a:8:15: error: an entity can't have children of its own type\n"
+     "a:9:21: error: an entity can't have children of its own type\n"},
 
     {"bases",
      "entity N::A : N::B(r = null)\n"
