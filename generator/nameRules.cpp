@@ -74,6 +74,8 @@ void checkTypeName(const Type& type, Errors& errors) {
     errors.add(type.position, quoted(type.name.substr(0, type.name.rfind("::"))) +
                                   " is no entity or value of a schema, and no namespace of letters "
                                   "and digits");
+  else if (scope && type.category == Type::Category::entity)
+    errors.add(type.position, "an entity can't stand in another type");
   if (!isWord(name) || !std::isupper(static_cast<unsigned char>(name[0])))
     errors.add(type.position, "a type's name is a capital letter, then letters and digits");
   else if (std::ranges::any_of(classMembers, [&](auto start) { return name.starts_with(start); }))

@@ -119,7 +119,8 @@ const Mistake mistakes[] = {
      "value N::Inner::V\n"
      "  x U8\n"
      "value Net::Port::V\n"
-     "  x U8\n",
+     "  x U8\n"
+     "entity N::A::E\n",
      "a:3:3: error: 'vniIs' and 'vni' would both have a member 'vniIs'\n"
      "a:2:3: note: 'vni' is here\n"
      "a:4:3: error: the name 'kivWord' is reserved\n"
@@ -134,7 +135,8 @@ const Mistake mistakes[] = {
      "a:17:7: error: 'N::Inner' is no entity or value of a schema, and no namespace of letters and "
      "digits\n"
      "a:19:7: error: 'Net::Port' is no entity or value of a schema, and no namespace of letters "
-     "and digits\n"},
+     "and digits\n"
+     "a:21:8: error: an entity can't stand in another type\n"},
 
     {"keys",
      "entity N::A\n"
