@@ -41,7 +41,8 @@ void References::sendAgain(const Entity* entity, bool isKnown) {
     due.push_back(next->second);
   for (Reference& each : due)
     if (StreamAdapter* const adapter = demuxer_.adapterOf(each.adapter);
-        adapter && (isKnown || !adapter->rights().isWritableByPeer))
+        adapter && byEntity_.contains({entity, each}) &&
+        (isKnown || !adapter->rights().isWritableByPeer))
       adapter->mark(each.place, std::move(each.key));
 }
 

@@ -642,6 +642,41 @@ TEST_F(Roots, referToWhatTheOwnerHasMadeAnew) {
   }
 }
 
+// That is no change, however much else waits: it takes nothing back that a peer sets meanwhile.
+TEST_F(Roots, referAgainToWhatComesAgain) {
+  struct Observer : Host::Notifiee {
+    using Notifiee::onJournal;
+    void onJournal(Kiv::String key) override { changes += key == "1"; }
+    int changes = 0;
+  };
+  Pelto::EventLoop peersLoop;
+  MountedRoots peers(peersLoop, path);
+  const auto settleBoth = [&] {
+    for (; hasWork(loop) || hasWork(peersLoop); settle(peersLoop)) settle(loop);
+  };
+  const auto& root = peers.mount("host", writable);
+  peers.mount("log", readOnly);
+  const Ptr<Log> log = logFactory("log");
+  offered->rootIs("host", host, writable);
+  offered->rootIs("log", log);
+  for (unsigned keys = 2; keys < 40; ++keys) {
+    for (unsigned key = 0; key < keys; ++key)
+      host->journalIs(Kiv::valueToStrep(key), Ptr<const Log>(log));
+    settleBoth();
+    const Ptr<Host> copy = as<Host>(root);
+    const auto observer = observe<Observer>(copy);
+    host->titleIs(Kiv::String(std::string(70'000 + keys, 'x')));  // goes first, in pieces
+    for (unsigned key = 2; key < keys; ++key) host->journalDel(Kiv::valueToStrep(key));
+    offered->rootDel("log");
+    offered->rootIs("log", log);
+    settle(loop);
+    copy->journalIs("1", Ptr<const Log>(copy->log()));
+    settleBoth();
+    EXPECT_EQ(host->journal("1"), Ptr<const Log>(host->log()));
+    EXPECT_EQ(observer->changes, 1) << "with " << keys << " keys";
+  }
+}
+
 // What is referred to may never be mounted.
 TEST_F(Roots, forgetReferencesOfEntitiesThatAreGone) {
   const Ptr<Card> elsewhere = cardFactory(IntfId("Ethernet9"), "x");
