@@ -11,7 +11,7 @@ StreamAdapter* References::announced(const Entity* entity, EntityId tree) const 
   if (!entity) return nullptr;
   if (StreamAdapter* known = demuxer_.adapterOf(entity, tree)) return known;
   StreamAdapter* const holder = announced(entity->parent().get(), tree);
-  return holder ? holder->announce(*entity) : nullptr;
+  return holder && holder->rights().isWritableHere ? holder->announce(*entity) : nullptr;
 }
 
 // Sending a reference again isn't a change. So a peer that may have made one meanwhile takes it

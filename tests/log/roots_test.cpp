@@ -642,6 +642,30 @@ TEST_F(Roots, referToWhatTheOwnerHasMadeAnew) {
   }
 }
 
+// What this end only reads is for the owner to announce.
+TEST_F(Roots, referToWhatArrivesAgain) {
+  const IntfId slot("Ethernet1");
+  const Reports reports;
+  const Ptr<Host> other = hostFactory("b");
+  const Ptr<Card> card = host->cardIs(slot, "x");
+  other->cardIs(slot, "x");
+  offered->rootIs("host", host, writable);
+  const auto& root = mounted.mount("host", writable);
+  mounted.mount("other", readOnly, [&](const auto& its) {
+    const Ptr<Card> known = as<Host>(its)->card(slot);
+    if (its.state == State::arriving && known)
+      as<Host>(root)->card(slot)->neighbourIs(Ptr<const Device>(known));
+  });
+  for (int round = 0; round < 2; ++round) {
+    offered->rootIs("other", other);
+    settle(loop);
+    offered->rootDel("other");
+    settle(loop);
+  }
+  EXPECT_EQ(card->neighbour(), Ptr<const Device>(other->card(slot)));
+  EXPECT_EQ(reports.text, "");
+}
+
 // That is no change, however much else waits: it takes nothing back that a peer sets meanwhile.
 TEST_F(Roots, referAgainToWhatComesAgain) {
   struct Observer : Host::Notifiee {
