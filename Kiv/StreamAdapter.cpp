@@ -206,8 +206,9 @@ void StreamAdapter::writeReference(std::size_t place, const void* key, const Ent
 }
 
 bool StreamAdapter::isSetByPeer(std::size_t place, const void* key) const {
-  return get(rowAt(place), key) && !demuxer_.references().isTold(*this, place, key) &&
-         !(flowOut_ && flowOut_->lacks(place, rowAt(place).keptKey(key)));
+  const std::string kept = rowAt(place).keptKey(key);
+  return get(rowAt(place), key) && !demuxer_.references().isTold(*this, place, kept) &&
+         !(flowOut_ && flowOut_->lacks(place, kept));
 }
 
 void StreamAdapter::writeAwaited(std::size_t place) {

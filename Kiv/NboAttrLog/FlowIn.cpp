@@ -455,13 +455,15 @@ void FlowIn::applyTransaction(std::size_t place, Transaction type) {
 }
 
 // What is marked here and not sent is newer than the list that follows, as is all that changes from
-// now on. What has been sent arrives before the answer.
+// now on. What has been sent arrives before the answer. A reference may only wait to be sent again.
 void FlowIn::answer(std::size_t place) {
   if (adapter_.demuxer().isOwner()) throwRangeException("only the owner asks for a collection");
   if (unlisted_ & bit(place)) throwRangeException("a collection was asked for twice");
   unlisted_ |= bit(place);
   if (const FlowOut* flowOut = adapter_.flowOut())
-    flowOut->forEachMark(place, [&](const std::string& key) { newer_.emplace(place, key); });
+    flowOut->forEachMark(place, [&](const std::string& key) {
+      if (!adapter_.demuxer().references().isTold(adapter_, place, key)) newer_.emplace(place, key);
+    });
   adapter_.writeTransaction(place, Transaction::answer);
 }
 

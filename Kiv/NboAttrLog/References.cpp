@@ -46,8 +46,9 @@ void References::sendAgain(const Entity* entity, bool isKnown) {
       adapter->mark(each.place, std::move(each.key));
 }
 
-bool References::isTold(const StreamAdapter& adapter, std::size_t place, const void* key) const {
-  return entities_.contains({adapter.id(), place, adapter.rowAt(place).keptKey(key)});
+bool References::isTold(const StreamAdapter& adapter, std::size_t place,
+                        const std::string& key) const {
+  return entities_.contains({adapter.id(), place, key});
 }
 
 /// Returns the entity that it referred to, if any.

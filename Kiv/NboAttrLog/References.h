@@ -24,7 +24,7 @@ class References {
   /// The peer has just got the entity, or lost it: so what refers to that has changed for it.
   void sendAgain(const Entity* entity, bool isKnown);
   /// Whether what the entry refers to was set here and the peer was told.
-  bool isTold(const StreamAdapter& adapter, std::size_t place, const void* key) const;
+  bool isTold(const StreamAdapter& adapter, std::size_t place, const std::string& key) const;
   /// The entry has changed, here or at the peer.
   void forget(const StreamAdapter& adapter, std::size_t place, const void* key);
   /// The attribute is about to be sent whole.

@@ -701,6 +701,35 @@ TEST_F(Roots, referAgainToWhatComesAgain) {
   }
 }
 
+// The owner sets what a peer has yet to send again, and lists all of it.
+TEST_F(Roots, referToWhatTheOwnerHasSetLast) {
+  Pelto::EventLoop peersLoop;
+  MountedRoots peers(peersLoop, path);
+  const auto settleBoth = [&] {
+    for (; hasWork(loop) || hasWork(peersLoop); settle(peersLoop)) settle(loop);
+  };
+  const auto& root = peers.mount("host", writable);
+  const auto& peersLog = peers.mount("log", readOnly);
+  const Ptr<Log> log = logFactory("log");
+  offered->rootIs("host", host, writable);
+  offered->rootIs("log", log);
+  settleBoth();
+  const Ptr<Host> copy = as<Host>(root);
+  copy->journalIs("peer's", Ptr<const Log>(as<Log>(peersLog)));
+  settleBoth();
+  EXPECT_EQ(host->journal("peer's"), Ptr<const Log>(log));
+  offered->rootDel("log");
+  settleBoth();
+  offered->rootIs("log", log);
+  host->titleIs(Kiv::String(std::string(70'000, 'x')));
+  for (unsigned key = 0; key < 100; ++key) host->journalIs(Kiv::valueToStrep(key), host->log());
+  for (unsigned key = 0; key < 100; ++key) host->journalDel(Kiv::valueToStrep(key));
+  settle(loop);
+  host->journalIs("peer's", Ptr<const Log>(host->log()));
+  settleBoth();
+  EXPECT_EQ(copy->journal("peer's"), Ptr<const Log>(copy->log()));
+}
+
 // What is referred to may never be mounted.
 TEST_F(Roots, forgetReferencesOfEntitiesThatAreGone) {
   const Ptr<Card> elsewhere = cardFactory(IntfId("Ethernet9"), "x");
