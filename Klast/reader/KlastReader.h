@@ -82,6 +82,8 @@ class KlastReader final : public KlastBase<K, V> {
   bool getValue(std::uint32_t slot, V& value) const;
   /// The same, and false as well if the table contradicts itself.
   bool safeValue(std::uint32_t slot, V& value) const;
+  /// Where the key's record is, or Ref::end. That too if the table contradicts itself.
+  std::uint32_t slotOf(const K& key) const;
   /// Follows the size of the files. Answers whether it had changed.
   bool remap() const {
     const bool slotsHaveChanged = slots_.doResize();
@@ -297,6 +299,17 @@ bool KlastReader<K, V>::safeValue(std::uint32_t slot, V& value) const {
       log_(5, "safeValue", "unable to retrieve slotIndex:", slot, ", returning not found");
     }
   return answer(false);
+}
+
+template <class K, class V>
+std::uint32_t KlastReader<K, V>::slotOf(const K& key) const try {
+  V value;
+  const std::uint32_t found =
+      settled([&] { return buckets_.count() ? search<Wanted::same>(key, value).ref : Ref::end; });
+  return Ref::isSlot(found) ? found : Ref::end;
+} catch (const CorruptionDetectedException&) {
+  log_(5, "slotOf", "unable to look up ", key, ", returning not found");
+  return Ref::end;
 }
 
 template <class K, class V>

@@ -74,12 +74,15 @@ class ShadowStore : public ShadowStoreBase<K, V> {
   static constexpr std::uint32_t none = ShadowHashMap<K, Copy>::none;
 
   bool read(std::uint32_t slot);
+  bool holdsOther(std::uint32_t slot, bool isThere) const;
+  bool followMoved(std::uint32_t slot);
   void tellOfRecord(const Mem::VersionAnchor& anchor);
   void tellOfRemoved(const K& key);
   /// Answers the first record from this slot on that the writer still has.
   bool firstOf(std::uint32_t slot, V& value, IterHint& hint) const;
 
   bool grow(std::uint32_t slot);
+  void growFor(std::uint32_t slot);
   void tryShrink();
   void resize(const char* function, std::uint32_t numSlots);
 
@@ -107,10 +110,10 @@ template <class K, class V, class Copy>
 bool ShadowStore<K, V, Copy>::doSlot(std::uint32_t slot, const ConquerReader* queue,
                                      bool compares) {
   if (slot >= slots_.size() && !grow(slot)) return true;
-  const bool isThere = read(slot);
+  bool isThere = read(slot);
+  while (compares && holdsOther(slot, isThere) && followMoved(slot)) isThere = read(slot);
   const Mem::VersionAnchor anchor = reader_.anchor();
-  const K& key = ops_.keyOf(record_);
-  if (index_.has(slot) && !(isThere && ops_.equal(slots_[slot].key(), key))) {
+  if (holdsOther(slot, isThere)) {
     if (queue && !queue->validateNotif()) {
       log_(5, "doSlot", "failed because sequence:", reader_.counters().shadowSeq,
            " may have been tombstoned");
@@ -136,6 +139,31 @@ bool ShadowStore<K, V, Copy>::read(std::uint32_t slot) try {
   return reader_.getValue(slot, record_);
 } catch (const Pelto::CorruptionDetectedException&) {
   return false;
+}
+
+/// Whether the copy has a record there that isn't the writer's, as it was read last.
+template <class K, class V, class Copy>
+bool ShadowStore<K, V, Copy>::holdsOther(std::uint32_t slot, bool isThere) const {
+  return index_.has(slot) && !(isThere && ops_.equal(slots_[slot].key(), ops_.keyOf(record_)));
+}
+
+/// The writer may have moved the record to a slot that the comparison had passed, and tells of that
+/// only those who have connected to it. If so, lets it change places with what is there, and
+/// answers true: then that one has to be looked for.
+template <class K, class V, class Copy>
+bool ShadowStore<K, V, Copy>::followMoved(std::uint32_t slot) {
+  const std::uint32_t to = reader_.slotOf(slots_[slot].key());
+  if (to == Ref::end) return false;
+  if (to == slot) return true;  // it has moved once more
+  if (to >= slots_.size()) growFor(to);
+  const Copy other = slots_[to];
+  const bool isOther = index_.remove(to);
+  slots_[to] = slots_[slot];
+  index_.write(to, false);
+  if (!isOther) return true;
+  slots_[slot] = other;
+  index_.write(slot, false);
+  return true;
 }
 
 template <class K, class V, class Copy>
@@ -212,18 +240,25 @@ bool ShadowStore<K, V, Copy>::grow(std::uint32_t slot) {
   }
   log_(5, function, "for slotIndex:", slot);
   reader_.remap();
-  const std::uint32_t old = slots_.size(), wanted = reader_.capacity();
-  if (slot >= wanted) {
+  if (slot >= reader_.capacity()) {
     log_(5, function, "complete. Never learned of slotIndex:", slot, " so it is safe to ignore.");
     log_(5, "doSlot", "discarding notification for slotIndex:", slot);
     return false;
   }
-  log_(2, function, "resize shadow slots from ", old, " to ", wanted, " due to out of range slot ",
-       slot);
+  growFor(slot);
+  return true;
+}
+
+/// The same for a slot that the reader has mapped.
+template <class K, class V, class Copy>
+void ShadowStore<K, V, Copy>::growFor(std::uint32_t slot) {
+  constexpr char function[] = "grow";
+  const std::uint32_t wanted = reader_.capacity();
+  log_(2, function, "resize shadow slots from ", slots_.size(), " to ", wanted,
+       " due to out of range slot ", slot);
   resize(function, wanted);
   ++reader_.counters().shadowGrows;
   log_(5, function, "complete.");
-  return true;
 }
 
 /// Gives memory back if at most a quarter of the slots is occupied, but keeps as many as the writer

@@ -495,6 +495,28 @@ TEST_P(Shadows, HearNothingOfMovesWhileTheyCompare) {
   }
 }
 
+// And while they compare their copies with what a writer has left, when the next one hasn't heard
+// of them yet: what that moves now was in slots that they have yet to look at.
+TEST_P(Shadows, HearNothingOfMovesBeforeTheyConnect) {
+  const RestlessClock clock;
+  auto writer = std::make_unique<Table>(writing());
+  for (std::uint32_t i = 0; i < 1000; ++i) writer->write(i, i);
+  Table shadow({.mode = GetParam(), .localMem = false});
+  shadow.sampleIs(3);
+  settle(loop);
+  writer = nullptr;
+  const std::uint32_t yields = shadow.readerCounters().syncYields;
+  while (shadow.readerCounters().syncYields < yields + 50) loop.dispatch();
+  writer = std::make_unique<Table>(writing());
+  for (std::uint32_t i = 980; i-- > 0;) writer->remove(i);
+  EXPECT_GT(writer->writerCounters().slotShrinks, 0);
+  shadow.sampleIs(1000);  // the next slice goes to the end
+  settle(loop);
+  EXPECT_EQ(shadow.heard, writer->contents());
+  EXPECT_EQ(shadow.contents(), writer->contents());
+  EXPECT_EQ(shadow.removals, 980);
+}
+
 // Nor is it that a writer was killed in the middle of a change: here, before it had counted them.
 TEST_P(Shadows, HearNothingOfWhatAWriterLeftUndone) {
   const RestlessClock clock;
