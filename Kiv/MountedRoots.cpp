@@ -101,7 +101,10 @@ void MountedRoots::Owner::leave(Mounted& root, const String& reason) {
   if (!reason.empty())
     report(("can't mount the tree " + valueToStrep(root.name)).characters(), reason.characters());
   if (root.state == State::absent) return;
-  if (StreamAdapter* adapter = adapterOf(root.entity.get())) adapter->end(true);
+  if (StreamAdapter* adapter = adapterOf(root.entity.get())) {
+    references().treeLeaves(adapter->id());
+    adapter->end(true);
+  }
   makeAbsent(root);
   tell(root);
 }

@@ -85,7 +85,10 @@ class OfferedRoots::Peer final : public NboAttrLog::Demuxer {
   std::shared_ptr<void> untilInStep(EntityId tree) override {
     return listingOf(*std::ranges::find(requests_, tree, &Request::tree));
   }
-  void end(Request& request) { adapterOf(std::exchange(request.tree, 0))->end(true); }
+  void end(Request& request) {
+    references().treeLeaves(request.tree);
+    adapterOf(std::exchange(request.tree, 0))->end(true);
+  }
   void onLost() override {
     OfferedRoots& offered = offered_;
     offered.peers_.remove_if([&](const Peer& peer) { return &peer == this; });

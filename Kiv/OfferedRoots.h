@@ -44,7 +44,9 @@ class OfferedRoots {
   /// Offers a tree from now on, under a name that no other one has. Who asks for more than the
   /// access doesn't get it.
   void rootIs(const String& name, const Ptr<Entity>& root, Access access = Access::readOnly);
-  /// Withdraws a tree. Those who have mounted it wait for another one of this name.
+  /// Withdraws a tree. Those who have mounted it wait for another one of this name. An entity there
+  /// that is created like an old one is the same to them: where they may change what refers to the
+  /// old one, this end's reference then leads to the new one, too.
   void rootDel(const String& name);
   /// Serves the peer behind a connected socket, which is closed in the end, also if this raises an
   /// error.

@@ -112,8 +112,9 @@ void StreamAdapter::onRawAttribute(AttributeId id, const void* key) {
 
 // A reference may be marked because its entity has come, not because it was changed here.
 void StreamAdapter::peerHasSetReference(std::size_t place, const void* key) {
-  demuxer_.references().forget(*this, place, key);
-  unmark(place, rowAt(place).keptKey(key));
+  const std::string kept = rowAt(place).keptKey(key);
+  demuxer_.references().peerHasSet(*this, place, kept);
+  unmark(place, kept);
 }
 
 String StreamAdapter::entityName() const {
@@ -203,12 +204,6 @@ void StreamAdapter::writeReference(std::size_t place, const void* key, const Ent
     writeSent({SentReference::stays}, false);
   else if (const auto sent = demuxer_.references().refer(*this, place, key, entity))
     writeSent(*sent, !entity && row.isCollection);
-}
-
-bool StreamAdapter::isSetByPeer(std::size_t place, const void* key) const {
-  const std::string kept = rowAt(place).keptKey(key);
-  return get(rowAt(place), key) && !demuxer_.references().isTold(*this, place, kept) &&
-         !(flowOut_ && flowOut_->lacks(place, kept));
 }
 
 void StreamAdapter::writeAwaited(std::size_t place) {

@@ -75,8 +75,6 @@ class StreamAdapter final : public Tracked<StreamAdapter, PtrInterface>,
   /// Writes that a child has gone from this place. 0 stands for whatever is there.
   void writeGone(std::size_t place, const void* key, NboAttrLog::EntityId id);
   void writeTransaction(std::size_t place, NboAttrLog::Transaction type);
-  /// Whether the peer was the latest to set the reference, which isn't null.
-  bool isSetByPeer(std::size_t place, const void* key) const;
   /// Writes which references of the peer wait here: a list doesn't have them.
   void writeAwaited(std::size_t place);
   /// The peer has answered the question that precedes a collection.
@@ -87,7 +85,15 @@ class StreamAdapter final : public Tracked<StreamAdapter, PtrInterface>,
 
   /// Calls `use` with each child that travels.
   template <class Use>
-  void forEachChild(const Use& use) const;
+  void forEachChild(const Use& use) const {
+    forEachEntity(&NboAttrLog::Row::isChild,
+                  [&](std::size_t, const void*, Entity& child) { use(child); });
+  }
+  /// Calls `use` with the place, the key and the entity of each reference that isn't null.
+  template <class Use>
+  void forEachReference(const Use& use) const {
+    forEachEntity(&NboAttrLog::Row::isReference, use);
+  }
 
   /// Stops; `withChildren` also the adapters of all that the entity holds.
   void end(bool withChildren);
@@ -97,6 +103,8 @@ class StreamAdapter final : public Tracked<StreamAdapter, PtrInterface>,
   void onZeroReferences() override;
   bool isVisitedFirst() const override { return true; }
 
+  template <class Use>
+  void forEachEntity(bool NboAttrLog::Row::*isWanted, const Use& use) const;
   void unmark(std::size_t place, const std::string& key);
   void peerHasSetReference(std::size_t place, const void* key);
   [[noreturn]] void refuseChange(const NboAttrLog::Row& row) const;
@@ -120,20 +128,21 @@ class StreamAdapter final : public Tracked<StreamAdapter, PtrInterface>,
 };
 
 template <class Use>
-void StreamAdapter::forEachChild(const Use& use) const {
-  const auto useChild = [&](const void* child) {
-    if (child) use(*static_cast<Entity*>(const_cast<void*>(child)));
-  };
-  for (const NboAttrLog::Row& row : layout_.rows()) {
-    if (!row.isChild) continue;
+void StreamAdapter::forEachEntity(bool NboAttrLog::Row::*isWanted, const Use& use) const {
+  for (std::size_t place = 0; place < layout_.rows().size(); ++place) {
+    const NboAttrLog::Row& row = rowAt(place);
+    const auto useEntity = [&](const void* key, const void* entity) {
+      if (entity) use(place, key, *static_cast<Entity*>(const_cast<void*>(entity)));
+    };
+    if (!(row.*isWanted)) continue;
     if (!row.isCollection) {
-      useChild(get(row, nullptr));
+      useEntity(nullptr, get(row, nullptr));
       continue;
     }
-    const CollectionAccess& children = *row.access->collection;
-    for (PtrInterface* child = children.from(entity_, nullptr); child;
-         child = children.behind(entity_, children.keyOf(child)))
-      useChild(children.valueOf(child));
+    const CollectionAccess& entries = *row.access->collection;
+    for (PtrInterface* entry = entries.from(entity_, nullptr); entry;
+         entry = entries.behind(entity_, entries.keyOf(entry)))
+      useEntity(entries.keyOf(entry), entries.valueOf(entry));
   }
 }
 

@@ -41,11 +41,17 @@ class Demuxer : private PeerConnection::User {
   StreamAdapter* adapterOf(EntityId id) const noexcept;
   /// Also that of an entity which the peer has yet to announce.
   StreamAdapter* anyAdapterOf(const Entity* entity, EntityId tree) const noexcept;
+  template <class Use>
+  void forEachAdapter(const Use& use) const {
+    for (const auto& [id, adapter] : adapters_) use(*adapter);
+  }
 
   /// Gives an entity an identifier. The caller tells the peer.
   StreamAdapter& newAdapter(Entity& entity, Rights rights);
   /// Whether this end has given it.
   bool isOwnId(EntityId id) const noexcept { return id % 2 == static_cast<EntityId>(side_); }
+  /// The latest one that it has given.
+  EntityId newestId() const noexcept { return newestId_; }
   /// Raises an error if the peer can't give this identifier to an entity.
   void acceptId(EntityId id);
   /// Gives an entity the identifier under which the peer has announced it.

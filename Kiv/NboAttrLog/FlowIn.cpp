@@ -235,11 +235,12 @@ void FlowIn::applyReference(std::size_t place, void* key, In& in) {
   using enum SentReference::Says;
   const auto sent = SentReference::read(in);
   requireEnd(in);
-  const bool isNewer =
-      sent.says == hasCome && !isUnresolved(place, key) && !adapter_.isSetByPeer(place, key);
+  const StreamAdapter* referred = sent.entity ? adapter_.demuxer().adapterOf(sent.entity) : nullptr;
+  References& references = adapter_.demuxer().references();
+  const bool isAgain = sent.says == hasCome && !isUnresolved(place, key);
+  const bool isNewer = isAgain && !references.follows(adapter_, place, key, referred);
   if (isNewer) passOver(place, key);
   if (isNewer || sent.says == stays) return confirm(place, key);
-  const StreamAdapter* referred = sent.entity ? adapter_.demuxer().adapterOf(sent.entity) : nullptr;
   Entity* entity = referred ? entityOf(*referred, rowAt(place)) : nullptr;
   forget(place, key);
   if (!entity && (sent.entity || sent.says == waits)) {
@@ -247,7 +248,9 @@ void FlowIn::applyReference(std::size_t place, void* key, In& in) {
     unresolved_[entry] = sent.entity;
     if (sent.entity) adapter_.demuxer().waitFor(sent.entity, adapter_, entry);
   }
+  const bool isOther = isAgain && adapter_.get(rowAt(place), key) != entity;
   set(place, key, entity);
+  if (isOther) references.answer(adapter_, place, key, entity);
 }
 
 void FlowIn::entityArrived(EntityId id, const Entry& entry) {

@@ -3,8 +3,14 @@
 #include <vector>
 
 #include "Kiv/NboAttrLog/Demuxer.h"
+#include "Kiv/NboAttrLog/FlowOut.h"
 
 namespace Kiv::NboAttrLog {
+
+// A peer keeps its entities while their tree is absent. When the tree comes again, they may stand
+// for others of the owner's. So the peer then says where its references lead, of those that it may
+// change, and the owner follows: but only if the peer knew the latest value before this offered the
+// tree. Else that is newer, and on its way.
 
 // An entity comes to the peer with the one that holds it, or at once when something refers to it.
 StreamAdapter* References::announced(const Entity* entity, EntityId tree) const {
@@ -24,13 +30,22 @@ std::optional<SentReference> References::refer(const StreamAdapter& adapter, std
   if (!entity) return SentReference{leadsTo};
   const StreamAdapter* referred = announced(entity, adapter.rights().tree);
   if (!referred) referred = announced(entity, 0);
-  entities_.emplace(reference, entity);
-  byEntity_.emplace(entity, reference);
+  remember(reference, entity);
   const EntityId id = referred ? referred->id() : 0;
   if (!adapter.rights().isWritableByPeer) return SentReference{leadsTo, id};
+  if (!id) follow(reference);
   if (!isAgain) return SentReference{id ? leadsTo : waits, id};
   if (!id) return std::nullopt;
   return SentReference{hasCome, id};
+}
+
+void References::remember(const Reference& reference, const Entity* entity) {
+  if (entities_.emplace(reference, entity).second) byEntity_.emplace(entity, reference);
+}
+
+/// The peer knows where the reference leads now, and may say so again of trees that come later.
+void References::follow(const Reference& reference) {
+  if (demuxer_.isOwner()) following_.emplace(reference, demuxer_.newestId());
 }
 
 // What a peer may change stays when its entity leaves the trees: it may have answered to that.
@@ -46,9 +61,48 @@ void References::sendAgain(const Entity* entity, bool isKnown) {
       adapter->mark(each.place, std::move(each.key));
 }
 
+// What the owner has set leads a peer back to the same entity, also if that was deleted here
+// meanwhile.
+void References::treeLeaves(EntityId tree) {
+  demuxer_.forEachAdapter([&](const StreamAdapter& adapter) {
+    if (!adapter.rights().isWritableHere || !adapter.rights().isWritableByPeer) return;
+    adapter.forEachReference([&](std::size_t place, const void* key, const Entity& entity) {
+      if (!demuxer_.adapterOf(&entity, tree)) return;
+      const Reference reference{adapter.id(), place, adapter.rowAt(place).keptKey(key)};
+      const bool isTold = entities_.contains(reference);
+      if (!isTold && isLacking(adapter, reference)) return;
+      if (demuxer_.isOwner()) return follow(reference);
+      if (isTold) return;
+      remember(reference, &entity);
+      following_.emplace(reference, 0);
+    });
+  });
+}
+
 bool References::isTold(const StreamAdapter& adapter, std::size_t place,
                         const std::string& key) const {
   return entities_.contains({adapter.id(), place, key});
+}
+
+bool References::follows(const StreamAdapter& adapter, std::size_t place, const void* key,
+                         const StreamAdapter* referred) const {
+  if (!referred || following_.empty()) return false;
+  const auto since = following_.find({adapter.id(), place, adapter.rowAt(place).keptKey(key)});
+  return since != following_.end() && referred->rights().tree > since->second;
+}
+
+void References::answer(StreamAdapter& adapter, std::size_t place, const void* key,
+                        const Entity* entity) {
+  const Row& row = adapter.rowAt(place);
+  if (!adapter.entity() || adapter.get(row, key) != entity) return;  // an observer has changed it
+  std::string kept = row.keptKey(key);
+  remember({adapter.id(), place, kept}, entity);
+  adapter.mark(place, std::move(kept));
+}
+
+/// Whether the peer has yet to hear where the reference leads.
+bool References::isLacking(const StreamAdapter& adapter, const Reference& reference) {
+  return adapter.flowOut() && adapter.flowOut()->lacks(reference.place, reference.key);
 }
 
 /// Returns the entity that it referred to, if any.
@@ -62,7 +116,17 @@ const Entity* References::forget(const Reference& reference) {
 }
 
 void References::forget(const StreamAdapter& adapter, std::size_t place, const void* key) {
-  forget({adapter.id(), place, adapter.rowAt(place).keptKey(key)});
+  const Reference reference{adapter.id(), place, adapter.rowAt(place).keptKey(key)};
+  forget(reference);
+  following_.erase(reference);
+}
+
+void References::peerHasSet(const StreamAdapter& adapter, std::size_t place,
+                            const std::string& key) {
+  const Reference reference{adapter.id(), place, key};
+  forget(reference);
+  following_.erase(reference);
+  if (isLacking(adapter, reference)) follow(reference);
 }
 
 void References::forget(const StreamAdapter& adapter, std::size_t place) {
@@ -70,7 +134,9 @@ void References::forget(const StreamAdapter& adapter, std::size_t place) {
 }
 
 void References::forget(const StreamAdapter& adapter) {
-  forget({adapter.id(), 0, {}}, {adapter.id() + 1, 0, {}});
+  const Reference from{adapter.id(), 0, {}}, to{adapter.id() + 1, 0, {}};
+  forget(from, to);
+  following_.erase(following_.lower_bound(from), following_.lower_bound(to));
 }
 
 void References::forget(const Reference& from, const Reference& to) {

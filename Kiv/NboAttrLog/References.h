@@ -23,9 +23,19 @@ class References {
                                      const void* key, const Entity* entity);
   /// The peer has just got the entity, or lost it: so what refers to that has changed for it.
   void sendAgain(const Entity* entity, bool isKnown);
-  /// Whether what the entry refers to was set here and the peer was told.
+  /// The owner is withdrawing this tree, and may offer it again.
+  void treeLeaves(EntityId tree);
+  /// Whether the peer knows what the entry refers to. If that is marked, it is only to be sent
+  /// again.
   bool isTold(const StreamAdapter& adapter, std::size_t place, const std::string& key) const;
-  /// The entry has changed, here or at the peer.
+  /// Whether the entry leads to this entity, which may be null, because the peer says so again.
+  bool follows(const StreamAdapter& adapter, std::size_t place, const void* key,
+               const StreamAdapter* referred) const;
+  /// The entry has followed: the peer is told, which may just have heard that it leads to none.
+  void answer(StreamAdapter& adapter, std::size_t place, const void* key, const Entity* entity);
+  /// The peer has changed the entry.
+  void peerHasSet(const StreamAdapter& adapter, std::size_t place, const std::string& key);
+  /// The entry has changed here.
   void forget(const StreamAdapter& adapter, std::size_t place, const void* key);
   /// The attribute is about to be sent whole.
   void forget(const StreamAdapter& adapter, std::size_t place);
@@ -41,12 +51,16 @@ class References {
   };
 
   StreamAdapter* announced(const Entity* entity, EntityId tree) const;
+  void remember(const Reference& reference, const Entity* entity);
+  void follow(const Reference& reference);
+  static bool isLacking(const StreamAdapter& adapter, const Reference& reference);
   const Entity* forget(const Reference& reference);
   void forget(const Reference& from, const Reference& to);
 
   Demuxer& demuxer_;
   std::map<Reference, const Entity*> entities_;             // to which those refer that were sent
   std::set<std::pair<const Entity*, Reference>> byEntity_;  // the same ones
+  std::map<Reference, EntityId> following_;                 // which follow the peer, and since when
 };
 
 }  // namespace Kiv::NboAttrLog

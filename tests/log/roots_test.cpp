@@ -615,7 +615,8 @@ TEST_F(Roots, referToEachOther) {
   EXPECT_EQ(as<Host>(root)->journal("other's"), Ptr<const Log>(as<Host>(otherRoot)->log()));
 }
 
-// An owner makes anew what a peer refers to: a tree, or a part of one.
+// An owner makes anew what a peer or it refers to: a tree, or a part of one. Now and then the tree
+// with the references is offered anew, too.
 TEST_F(Roots, referToWhatTheOwnerHasMadeAnew) {
   const IntfId slot("Ethernet1");
   const Ptr<Host> other = hostFactory("b");
@@ -624,22 +625,50 @@ TEST_F(Roots, referToWhatTheOwnerHasMadeAnew) {
   const auto& root = mounted.mount("host", writable);
   const auto& part = mounted.mount("other", readOnly);
   const auto& top = mounted.mount("log", readOnly);
-  for (int round = 0; round < 3; ++round) {
+  for (int round = 0; round < 6; ++round) {
     const Ptr<Log> log = logFactory("log");
     other->cardDel(slot);
     other->cardIs(slot, "x");
     offered->rootIs("other", other);
     offered->rootIs("log", log);
     settle(loop);
+    if (round == 0) host->journalIs("owner's", Ptr<const Log>(log));
     as<Host>(root)->journalIs("top", Ptr<const Log>(as<Log>(top)));
     as<Host>(root)->card(slot)->neighbourIs(Ptr<const Device>(as<Host>(part)->card(slot)));
     settle(loop);
     EXPECT_EQ(host->journal("top"), Ptr<const Log>(log));
     EXPECT_EQ(card->neighbour(), Ptr<const Device>(other->card(slot)));
+    EXPECT_EQ(host->journal("owner's"), Ptr<const Log>(log));
+    EXPECT_EQ(as<Host>(root)->journal("owner's"), Ptr<const Log>(as<Log>(top)));
+    if (round % 3 == 1) {
+      offered->rootDel("host");
+      offered->rootIs("host", host, writable);
+      settle(loop);
+    }
     offered->rootDel("other");
     offered->rootDel("log");
     settle(loop);
   }
+}
+
+// A peer deletes what the owner refers to while that is absent. It comes back, with the reference.
+TEST_F(Roots, referToWhatAPeerHasDeletedForAWhile) {
+  const IntfId slot("Ethernet1");
+  const Ptr<Host> other = hostFactory("b");
+  host->cardIs(slot, "x")->neighbourIs(Ptr<const Device>(other->cardIs(slot, "x")));
+  offered->rootIs("host", host, writable);
+  offered->rootIs("other", other, writable);
+  const auto& root = mounted.mount("host", writable);
+  const auto& part = mounted.mount("other", writable);
+  settle(loop);
+  offered->rootDel("other");
+  settle(loop);
+  as<Host>(part)->cardDel(slot);
+  offered->rootIs("other", other, writable);
+  settle(loop);
+  ASSERT_TRUE(as<Host>(part)->card(slot));
+  EXPECT_EQ(as<Host>(root)->card(slot)->neighbour(), Ptr<const Device>(as<Host>(part)->card(slot)));
+  EXPECT_EQ(host->card(slot)->neighbour(), Ptr<const Device>(other->card(slot)));
 }
 
 // What this end only reads is for the owner to announce.

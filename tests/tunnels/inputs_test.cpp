@@ -100,7 +100,7 @@ class Trees {
       EXPECT_EQ(entriesAt(peer, input), entriesAt(owner, input));
       for (const End end : {owner, peer})
         for (const auto& [key, table] : input.writers[end]->written)
-          EXPECT_TRUE(!isAmongTables(end, table) ||
+          EXPECT_TRUE(!isAmongTables(end, table) || leadToNone(input, key) ||
                       input.writers[end]->notifier()->vniInput(key) == table)
               << key << " has lost its table";
     }
@@ -140,10 +140,14 @@ class Trees {
   void withdraw(Tree& tree) {
     if (std::exchange(tree.isOffered, false)) offered_.rootDel(tree.name);
   }
-  // By another one of another name: one of the same name would be the same to the peer.
+  // One of the same name is the same to the peer, who then lets the owner refer to that, too.
   void replace(Tree& table) {
     if (table.isOffered || (table.owners && below(8))) return;
-    table.owners = Vxlan::vniSviConfigFactory(Kiv::Name(Kiv::valueToStrep(++replaced_)));
+    for (Tree& input : inputs_)
+      std::erase_if(input.writers[owner]->written,
+                    [&](const auto& each) { return each.second == table.owners.get(); });
+    const unsigned name = below(2) ? 0 : ++replaced_;
+    table.owners = Vxlan::vniSviConfigFactory(Kiv::Name(Kiv::valueToStrep(name)));
   }
   // Keeps the connection busy.
   void fill(const Tree& table) {
@@ -163,6 +167,13 @@ class Trees {
   bool isAmongTables(End end, const Table* table) const {
     const auto isIts = [&](const Tree& tree) { return table && tree.tableAt(end) == table; };
     return std::ranges::any_of(tables_, isIts);
+  }
+
+  /// Whether the owner listed the entry for the peer when its table had just gone for good.
+  bool leadToNone(const Tree& input, const String& key) const {
+    const Table* const owners = input.writers[owner]->notifier()->vniInput(key).get();
+    return owners && !isAmongTables(owner, owners) &&
+           !input.writers[peer]->notifier()->vniInput(key);
   }
 
   /// A line for each entry that refers to one of the tables. A peer that only reads has no others.
