@@ -41,10 +41,6 @@ class Demuxer : private PeerConnection::User {
   StreamAdapter* adapterOf(EntityId id) const noexcept;
   /// Also that of an entity which the peer has yet to announce.
   StreamAdapter* anyAdapterOf(const Entity* entity, EntityId tree) const noexcept;
-  template <class Use>
-  void forEachAdapter(const Use& use) const {
-    for (const auto& [id, adapter] : adapters_) use(*adapter);
-  }
 
   /// Gives an entity an identifier. The caller tells the peer.
   StreamAdapter& newAdapter(Entity& entity, Rights rights);

@@ -237,6 +237,7 @@ void FlowIn::applyReference(std::size_t place, void* key, In& in) {
   requireEnd(in);
   const StreamAdapter* referred = sent.entity ? adapter_.demuxer().adapterOf(sent.entity) : nullptr;
   References& references = adapter_.demuxer().references();
+  if (referred) references.refersInto(adapter_, *referred);
   const bool isAgain = sent.says == hasCome && !isUnresolved(place, key);
   const bool isNewer = isAgain && !references.follows(adapter_, place, key, referred);
   if (isNewer) passOver(place, key);
@@ -258,6 +259,7 @@ void FlowIn::entityArrived(EntityId id, const Entry& entry) {
   const auto waiting = unresolved_.find(entry);
   if (!referred || waiting == unresolved_.end() || waiting->second != id) return;
   unresolved_.erase(waiting);
+  adapter_.demuxer().references().refersInto(adapter_, *referred);
   const Ptr<Entity> held = adapter_.entity();
   Entity* entity = entityOf(*referred, rowAt(entry.first));
   rowAt(entry.first).withKey(entry.second, [&](const void* key) { set(entry.first, key, entity); });

@@ -1,6 +1,6 @@
 #include "Kiv/NboAttrLog/References.h"
 
-#include <vector>
+#include <algorithm>
 
 #include "Kiv/NboAttrLog/Demuxer.h"
 #include "Kiv/NboAttrLog/FlowOut.h"
@@ -31,12 +31,34 @@ std::optional<SentReference> References::refer(const StreamAdapter& adapter, std
   const StreamAdapter* referred = announced(entity, adapter.rights().tree);
   if (!referred) referred = announced(entity, 0);
   remember(reference, entity);
+  if (referred) refersInto(adapter, *referred);
   const EntityId id = referred ? referred->id() : 0;
   if (!adapter.rights().isWritableByPeer) return SentReference{leadsTo, id};
   if (!id) follow(reference);
   if (!isAgain) return SentReference{id ? leadsTo : waits, id};
   if (!id) return std::nullopt;
   return SentReference{hasCome, id};
+}
+
+// Only trees that both ends may change have references that are looked for. The room for them grows
+// to twice what it holds: so to remember one costs nothing to speak of.
+void References::refersInto(const StreamAdapter& adapter, const StreamAdapter& referred) {
+  const Rights rights = adapter.rights();
+  const EntityId tree = referred.rights().tree;
+  if (tree == rights.tree || !rights.isWritableHere || !rights.isWritableByPeer) return;
+  std::vector<EntityId>& its = referring_[tree];
+  if (its.size() == its.capacity()) {
+    tidy(its);
+    its.reserve(2 * its.size() + 1);
+  }
+  its.push_back(adapter.id());
+}
+
+/// Leaves each adapter once, and none that has ended.
+void References::tidy(std::vector<EntityId>& adapters) const {
+  std::ranges::sort(adapters);
+  adapters.erase(std::unique(adapters.begin(), adapters.end()), adapters.end());
+  std::erase_if(adapters, [this](EntityId id) { return !demuxer_.adapterOf(id); });
 }
 
 void References::remember(const Reference& reference, const Entity* entity) {
@@ -64,11 +86,14 @@ void References::sendAgain(const Entity* entity, bool isKnown) {
 // What the owner has set leads a peer back to the same entity, also if that was deleted here
 // meanwhile.
 void References::treeLeaves(EntityId tree) {
-  demuxer_.forEachAdapter([&](const StreamAdapter& adapter) {
-    if (!adapter.rights().isWritableHere || !adapter.rights().isWritableByPeer) return;
+  const auto its = referring_.find(tree);
+  if (its == referring_.end()) return;
+  tidy(its->second);
+  for (const EntityId id : its->second) {
+    const StreamAdapter& adapter = *demuxer_.adapterOf(id);
     adapter.forEachReference([&](std::size_t place, const void* key, const Entity& entity) {
       if (!demuxer_.adapterOf(&entity, tree)) return;
-      const Reference reference{adapter.id(), place, adapter.rowAt(place).keptKey(key)};
+      const Reference reference{id, place, adapter.rowAt(place).keptKey(key)};
       const bool isTold = entities_.contains(reference);
       if (!isTold && isLacking(adapter, reference)) return;
       if (demuxer_.isOwner()) return follow(reference);
@@ -76,7 +101,7 @@ void References::treeLeaves(EntityId tree) {
       remember(reference, &entity);
       following_.emplace(reference, 0);
     });
-  });
+  }
 }
 
 bool References::isTold(const StreamAdapter& adapter, std::size_t place,
@@ -137,6 +162,7 @@ void References::forget(const StreamAdapter& adapter) {
   const Reference from{adapter.id(), 0, {}}, to{adapter.id() + 1, 0, {}};
   forget(from, to);
   following_.erase(following_.lower_bound(from), following_.lower_bound(to));
+  referring_.erase(adapter.id());
 }
 
 void References::forget(const Reference& from, const Reference& to) {

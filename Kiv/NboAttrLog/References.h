@@ -5,7 +5,9 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <unordered_map>
 #include <utility>
+#include <vector>
 
 #include "Kiv/StreamAdapter.h"
 
@@ -21,6 +23,8 @@ class References {
   /// is announced, if it is to get that. Nothing if the peer has been told.
   std::optional<SentReference> refer(const StreamAdapter& adapter, std::size_t place,
                                      const void* key, const Entity* entity);
+  /// An entity refers to one that may be in another tree, as either end has said.
+  void refersInto(const StreamAdapter& adapter, const StreamAdapter& referred);
   /// The peer has just got the entity, or lost it: so what refers to that has changed for it.
   void sendAgain(const Entity* entity, bool isKnown);
   /// The owner is withdrawing this tree, and may offer it again.
@@ -51,6 +55,7 @@ class References {
   };
 
   StreamAdapter* announced(const Entity* entity, EntityId tree) const;
+  void tidy(std::vector<EntityId>& adapters) const;
   void remember(const Reference& reference, const Entity* entity);
   void follow(const Reference& reference);
   static bool isLacking(const StreamAdapter& adapter, const Reference& reference);
@@ -60,7 +65,9 @@ class References {
   Demuxer& demuxer_;
   std::map<Reference, const Entity*> entities_;             // to which those refer that were sent
   std::set<std::pair<const Entity*, Reference>> byEntity_;  // the same ones
-  std::map<Reference, EntityId> following_;                 // which follow the peer, and since when
+  /// The adapters in other trees that have referred into each tree. Some have ended since.
+  std::unordered_map<EntityId, std::vector<EntityId>> referring_;
+  std::map<Reference, EntityId> following_;  // which follow the peer, and since when
 };
 
 }  // namespace Kiv::NboAttrLog
