@@ -79,10 +79,8 @@ void EventLoop::callCallbacks(Registry& registry) {
   auto& callbacks = registry.callbacks;
   std::size_t left = callbacks.size();
   for (; left > 0 && !callbacks.empty() && registry.epoll >= 0; --left) {
-    Callback* callback = callbacks.front();
+    const Function<> function = static_cast<Callback&>(callbacks.front()).function_;
     callbacks.pop_front();
-    callback->isScheduled_ = false;
-    const Function<> function = callback->function_;
     (*function)();
   }
 }
@@ -116,7 +114,7 @@ void EventLoop::callTimers(Registry& registry) {
 bool Registered::isInherited() const noexcept { return registry_->process != process; }
 
 void Callback::cancel() noexcept {
-  if (std::exchange(isScheduled_, false)) std::erase(registry_->callbacks, this);
+  if (is_linked()) registry_->callbacks.erase(registry_->callbacks.iterator_to(*this));
 }
 
 void Timer::start(std::chrono::milliseconds after) {

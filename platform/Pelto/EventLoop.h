@@ -1,8 +1,8 @@
 #pragma once
 
+#include <boost/intrusive/list.hpp>
 #include <chrono>
 #include <cstdint>
-#include <deque>
 #include <functional>
 #include <memory>
 #include <set>
@@ -54,13 +54,16 @@ class EventLoop {
 
  private:
   friend class Registered;
+  friend class Callback;
 
+  /// A callback's place among those that were asked for.
+  struct Place : boost::intrusive::list_base_hook<> {};
   /// Who is to be called. All of them share it with the loop: when that has ended, they come and go
   /// as ever, and nobody looks.
   struct Registry {
     int epoll = -1;        // without the loop
     unsigned process = 0;  // that has run the loop last, or made it
-    std::deque<Callback*> callbacks;
+    boost::intrusive::list<Place> callbacks;
     std::set<std::pair<Clock::time_point, Timer*>> timers;
     std::unordered_map<std::uint64_t, Watch*> watches;
     std::uint64_t newestWatch = 0;
@@ -93,16 +96,14 @@ class Registered {
 };
 
 /// Something to be called once, soon after schedule().
-class Callback : public Registered {
+class Callback : public Registered, private EventLoop::Place {
  public:
   Callback(EventLoop& loop, std::function<void()> function)
       : Registered(loop), function_(std::make_shared<std::function<void()>>(std::move(function))) {}
   ~Callback() { cancel(); }
 
   void schedule() {
-    if (isScheduled_) return;
-    registry_->callbacks.push_back(this);
-    isScheduled_ = true;
+    if (!is_linked()) registry_->callbacks.push_back(*this);
   }
   void cancel() noexcept;
 
@@ -110,7 +111,6 @@ class Callback : public Registered {
   friend class EventLoop;
 
   const Function<> function_;
-  bool isScheduled_ = false;
 };
 
 /// Something to be called once, when a time has passed since start().
