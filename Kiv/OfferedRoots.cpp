@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <string>
 #include <system_error>
 #include <vector>
 
@@ -113,11 +114,12 @@ void OfferedRoots::Peer::request(const Request& request) {
   if (isOffered && isHeld_) return void(offered_.held_.insert(request.name));
   const auto root = offered_.roots_.find(request.name);
   if (root != offered_.roots_.end()) return answer(requests_.back(), root->second);
-  String names;
-  for (const auto& [name, each] : offered_.roots_) names = names + " " + valueToStrep(name);
+  if (!isTraced(1)) return;
+  std::string names = "offered are";
+  for (const auto& [name, each] : offered_.roots_)
+    names.append(" ").append(valueToStrep(name).view());
   report(1, connection().peerName(),
-         ("waits for the tree " + valueToStrep(request.name)).characters(),
-         ("offered are" + names).characters());
+         ("waits for the tree " + valueToStrep(request.name)).characters(), names.c_str());
 }
 
 /// The peer has made what this end had, too, and asks when it has that.

@@ -150,6 +150,7 @@ class Demuxer : private PeerConnection::User {
   using enum SpecialEntity;
   using enum ControlAttribute;
 
+  static bool isTraced(unsigned level) noexcept;
   void sendHello();
   void sendAbsent(std::uint32_t request, const char* reason);
   /// Ends the connection soon, and takes nothing more from it until then.
@@ -165,7 +166,6 @@ class Demuxer : private PeerConnection::User {
   void onRecord(const MsgHeader& header, In& in) override;
   void onRoom() override;
   void onEnd(const String& reason) override;
-  static bool isTraced(unsigned level) noexcept;
   void reportLeftOut();
   void refuseUnknown(const MsgHeader& header);
   void sendMarks();
