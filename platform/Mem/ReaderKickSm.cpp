@@ -51,19 +51,25 @@ void ReaderKickSm::notifying(bool isOn) {
   if (isOn) doConquer();  // a kick that came meanwhile comes only once
 }
 
-// One message at a time: what its hook does may end the connection.
+// All that have come at once. Each sequence has two answers: unread ones would pile up until the
+// writer took the shadow for lost, and with each old one it would compare its copy again. The hooks
+// come last: they may end the connection.
 void ReaderKickSm::receive() try {
   bool isOver = false;
-  const auto message = KickMessage::receiveFrom(socket_, isOver);
+  std::uint32_t answers = 0, kicks = 0;
+  while (const auto message = KickMessage::receiveFrom(socket_, isOver))
+    ++(message->kind == KickMessage::ack ? answers : kicks);
   if (isOver) {
     doCloseWriterConnection();
-    handleConnected();
-  } else if (message && message->kind == KickMessage::ack) {
+    return handleConnected();
+  }
+  if (kicks > 0) {
+    readerKicksCounterInc(kicks);
+    doConquer();
+  }
+  if (answers > 0) {
     conquerReady = true;
     handleAck();
-  } else if (message) {
-    readerKicksCounterInc(1);
-    doConquer();
   }
 } catch (...) {
   Kiv::traceException("ReaderKickSm::receive");

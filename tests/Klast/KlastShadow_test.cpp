@@ -127,6 +127,20 @@ TEST_P(Shadows, FollowTheirWriter) {
   EXPECT_TRUE(writer.quiesced());
 }
 
+// A shadow that left what the writer answers unread would lose it after some 300 turns.
+TEST_P(Shadows, KeepABusyWriter) {
+  Table writer(writing());
+  Table shadow({.mode = GetParam(), .localMem = false});
+  settle(loop);
+  for (std::uint32_t i = 0; i < 2000; ++i) {
+    writer.write(i % 100, i);
+    loop.dispatch();
+  }
+  settle(loop);
+  EXPECT_EQ(shadow.readerCounters().connections, 1);
+  EXPECT_EQ(shadow.readerCounters().resyncs, 0);
+}
+
 // Inserts, changes and removals at random, with a table that grows and shrinks. What the callbacks
 // said is the table, and a shadow hears of no record that nobody touched.
 TEST_P(Shadows, HearOfAllThatChanges) {
