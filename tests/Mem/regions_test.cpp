@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <cerrno>
+#include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
@@ -100,6 +101,17 @@ TEST_F(Regions, surviveAFileThatCantGrow) {
   EXPECT_THAT(region.reason(), testing::HasSubstr("slots: File too large"));
   EXPECT_STREQ(region.base(), "contents");
   EXPECT_EQ(region.memSize(), pageSize_);
+}
+
+// From then on 32 bits can't count the seconds of a file's times.
+TEST_F(Regions, surviveTheYear2038) {
+  path.open(true);
+  SharedMemWrapper region(handler, path, "slots", false);
+  ASSERT_TRUE(region.attach(pageSize_, Mode::writer));
+  const std::string touch = "touch -d 2040-01-01 " + path.prefix() + "/slots " + path.prefix();
+  ASSERT_EQ(std::system(touch.c_str()), 0);
+  EXPECT_EQ(region.memSize(), pageSize_);
+  EXPECT_TRUE(path.open());
 }
 
 TEST_F(Regions, sayWhenTheirWriterWasStoppedWhileItCutsThem) {
