@@ -113,7 +113,7 @@ void StreamAdapter::onRawAttribute(AttributeId id, const void* key) {
 // A reference may be marked because its entity has come, not because it was changed here.
 void StreamAdapter::peerHasSetReference(std::size_t place, const void* key) {
   const std::string kept = rowAt(place).keptKey(key);
-  demuxer_.references().peerHasSet(*this, place, kept);
+  demuxer_.references().peerHasSet(*this, place, kept, get(rowAt(place), key));
   unmark(place, kept);
 }
 

@@ -146,12 +146,12 @@ void References::forget(const StreamAdapter& adapter, std::size_t place, const v
   following_.erase(reference);
 }
 
-void References::peerHasSet(const StreamAdapter& adapter, std::size_t place,
-                            const std::string& key) {
+void References::peerHasSet(const StreamAdapter& adapter, std::size_t place, const std::string& key,
+                            const void* entity) {
   const Reference reference{adapter.id(), place, key};
   forget(reference);
   following_.erase(reference);
-  if (isLacking(adapter, reference)) follow(reference);
+  if (entity && isLacking(adapter, reference)) follow(reference);
 }
 
 void References::forget(const StreamAdapter& adapter, std::size_t place) {

@@ -37,8 +37,9 @@ class References {
                const StreamAdapter* referred) const;
   /// The entry has followed: the peer is told, which may just have heard that it leads to none.
   void answer(StreamAdapter& adapter, std::size_t place, const void* key, const Entity* entity);
-  /// The peer has changed the entry.
-  void peerHasSet(const StreamAdapter& adapter, std::size_t place, const std::string& key);
+  /// The peer has changed the entry. Null if that leads to no entity.
+  void peerHasSet(const StreamAdapter& adapter, std::size_t place, const std::string& key,
+                  const void* entity);
   /// The entry has changed here.
   void forget(const StreamAdapter& adapter, std::size_t place, const void* key);
   /// The attribute is about to be sent whole.

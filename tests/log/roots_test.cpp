@@ -776,6 +776,36 @@ TEST_F(Roots, forgetReferencesOfEntitiesThatAreGone) {
   EXPECT_LT(::mallinfo2().uordblks, before + 100'000);
 }
 
+// Nor those that a peer sets and deletes while they arrive.
+TEST_F(Roots, forgetReferencesThatAPeerHasDeleted) {
+  offered = nullptr;
+  offered = std::make_unique<OfferedRoots>(loop, path, 1);
+  const Ptr<const Log> log(host->logIs("x"));
+  const auto& root = mounted.mount("host", writable);
+  const auto memoryAfter = [&](unsigned keys) {
+    for (unsigned key = 0; key < 1000; ++key) host->journalIs(Kiv::valueToStrep(key), log);
+    offered->rootIs("host", host, writable);
+    EXPECT_TRUE(
+        becomes(loop, [&] { return root.entity && as<Host>(root)->journal().count() > 0; }));
+    const Ptr<Host> copy = as<Host>(root);
+    const Ptr<const Log> copied = Host::EntriesOfJournal::IteratorConst(&copy->journal())->value;
+    for (unsigned key = 1000; key < 1000 + keys; ++key) {
+      copy->journalIs(Kiv::valueToStrep(key), copied);
+      copy->journalDel(Kiv::valueToStrep(key));
+      if (key % 200 == 0) loop.dispatch();
+    }
+    EXPECT_EQ(root.state, State::arriving);
+    EXPECT_TRUE(becomes(loop, [&] { return root.state == State::inStep; }));
+    host->journalDelAll();
+    settle(loop);
+    return ::mallinfo2().uordblks;  // always 0 with a sanitizer
+  };
+  const std::size_t before = memoryAfter(200);
+  offered->rootDel("host");
+  settle(loop);
+  EXPECT_LT(memoryAfter(10'000), before + 300'000);
+}
+
 // An entity that is found by another key than a name can be the top of a tree too.
 TEST_F(Roots, haveKeysOfAllTypes) {
   const Ptr<Bay> bay = bayFactory(7);
