@@ -40,10 +40,10 @@ void ReaderKickSm::doCloseWriterConnection() noexcept {
   connected = conquerReady = enabled = false;
 }
 
-// A failure shows as the end of the connection.
+// A writer that is busy for long lets the socket fill up. It will answer what is in there, and kick,
+// since there is more: then the shadow tells again how far it is.
 void ReaderKickSm::sendSequence(std::uint64_t sequence) {
-  previousSeqSent = sequence;
-  KickMessage{KickMessage::sequence, 0, sequence}.sendTo(socket_);
+  if (KickMessage{KickMessage::sequence, 0, sequence}.sendTo(socket_)) previousSeqSent = sequence;
 }
 
 void ReaderKickSm::notifying(bool isOn) {

@@ -93,11 +93,18 @@ void WriterKickSm::accept() try {
   Kiv::traceException("WriterKickSm::accept");
 }
 
-// One message at a time: an error in a hook costs no other one.
+// The latest sequence says all that those before it do. Each one would have two answers: after a
+// long pause here, more than a shadow can take at once. But nobody else waits for one that sends
+// without end. The hook comes last: it may end the connection.
 void WriterKickSm::receive(Reader& reader) try {
   bool isOver = false;
-  const auto message = KickMessage::receiveFrom(reader.socket, isOver);
-  if (isOver || (message && !handle(reader, *message))) drop(reader);
+  std::optional<KickMessage> latest;
+  for (int left = reader.name.empty() ? 1 : 64; left > 0; --left) {
+    const auto message = KickMessage::receiveFrom(reader.socket, isOver);
+    if (!message) break;
+    latest = message;
+  }
+  if (isOver || (latest && !handle(reader, *latest))) drop(reader);
 } catch (...) {
   Kiv::traceException("WriterKickSm::receive");
 }

@@ -105,6 +105,37 @@ TEST_F(Kicks, wakeReadersThatSleep) {
   EXPECT_EQ(writer.counted, 0u);
 }
 
+// However much a busy writer has left unread, it answers a shadow no more than that can take.
+TEST_F(Kicks, keepReadersThatAreBusyToo) {
+  Writer writer(handler, path);
+  const Mem::Descriptor reader = Mem::connectToKickSocket(path);
+  Mem::KickMessage{Mem::KickMessage::hello, 0, 7, "busy"}.sendTo(reader);
+  settle(loop);
+  std::uint64_t sent = 0;
+  while (Mem::KickMessage{Mem::KickMessage::sequence, 0, sent}.sendTo(reader)) ++sent;
+  writer.append(sent + 1);
+  settle(loop);
+  EXPECT_EQ(writer.counted, 1u);
+  EXPECT_EQ(writer.lowestSequence("busy"), sent - 1);
+}
+
+// A writer that is busy for long reads less than its socket holds. What doesn't fit is told later.
+TEST_F(Kicks, wakeReadersThatCouldntTellHowFarTheyAre) {
+  Writer writer(handler, path);
+  Reader reader(handler, path, writer);
+  settle(loop);
+  for (int i = 0; i < 2000; ++i) {
+    writer.append();
+    reader.sendSequence(reader.read = writer.sequence_);
+  }
+  settle(loop);
+  EXPECT_EQ(writer.lowestSequence(""), writer.sequence_);
+  writer.append();
+  settle(loop);
+  EXPECT_EQ(reader.read, 2001u);
+  EXPECT_EQ(writer.lowestSequence(""), 2001u);
+}
+
 // Neither nonsense nor another writer's reader costs more than its own connection.
 TEST_F(Kicks, refuseWhoeverDoesntBelongToThem) {
   Writer writer(handler, path);
