@@ -103,7 +103,8 @@ static Descriptor makeFolder(const Descriptor& in, const std::string& name, mode
     if (folder && isAt(in, name, folder)) return folder;
     if (folder || errno == ENOENT) continue;
     if (reason == 0) reason = errno;
-    if (!isRoot || isShortage(errno)) break;
+    const bool isUnfit = errno == EPERM || errno == ENOTDIR || errno == ELOOP;
+    if (!isRoot || !isUnfit) break;  // what can't be looked at may be good
     replace(in, name, mode);
   }
   if (reason != 0) errno = reason;
