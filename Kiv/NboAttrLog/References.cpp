@@ -84,7 +84,8 @@ void References::sendAgain(const Entity* entity, bool isKnown) {
 }
 
 // What the owner has set leads a peer back to the same entity, also if that was deleted here
-// meanwhile.
+// meanwhile. The other way round, the peer may have yet to hear that the owner has deleted one. It
+// then takes what is made anew for the same, and the owner has to follow there.
 void References::treeLeaves(EntityId tree) {
   const auto its = referring_.find(tree);
   if (its == referring_.end()) return;
@@ -92,7 +93,8 @@ void References::treeLeaves(EntityId tree) {
   for (const EntityId id : its->second) {
     const StreamAdapter& adapter = *demuxer_.adapterOf(id);
     adapter.forEachReference([&](std::size_t place, const void* key, const Entity& entity) {
-      if (!demuxer_.adapterOf(&entity, tree)) return;
+      const bool isGone = demuxer_.isOwner() && !demuxer_.adapterOf(&entity);
+      if (!isGone && !demuxer_.adapterOf(&entity, tree)) return;
       const Reference reference{id, place, adapter.rowAt(place).keptKey(key)};
       const bool isTold = entities_.contains(reference);
       if (!isTold && isLacking(adapter, reference)) return;

@@ -651,6 +651,46 @@ TEST_F(Roots, referToWhatTheOwnerHasMadeAnew) {
   }
 }
 
+// An owner deletes what it and a busy peer refer to, and withdraws all trees that hold it, before
+// the peer hears of any of that. Then it makes all anew.
+TEST_F(Roots, referToWhatIsMadeAnewBeforeAPeerKnows) {
+  const Ptr<Rack> rack = rackFactory("rack");
+  offered->rootIs("host", host, writable);
+  const auto& root = mounted.mount("host", writable);
+  const auto& whole = mounted.mount("rack", writable);
+  mounted.mount("part", writable);
+  for (const bool isAlsoOfferedByItself : {false, true}) {
+    SCOPED_TRACE(isAlsoOfferedByItself);
+    const auto withdraw = [&] {
+      if (isAlsoOfferedByItself) offered->rootDel("part");
+      offered->rootDel("rack");
+    };
+    const auto offer = [&] {
+      rack->hostIs("b");
+      offered->rootIs("rack", rack, writable);
+      if (isAlsoOfferedByItself)
+        offered->rootIs("part", Ptr<Log>(rack->host("b")->log()), writable);
+    };
+    offer();
+    host->journalIs("owner's", Ptr<const Log>(rack->host("b")->log()));
+    settle(loop);
+    const Ptr<Host> copy = as<Host>(root);
+    copy->journalIs("peer's", Ptr<const Log>(as<Rack>(whole)->host("b")->log()));
+    settle(loop);
+    host->titleIs(Kiv::String(std::string(100'000, 'x')));  // all else waits for it
+    rack->hostDel("b");
+    withdraw();
+    offer();
+    settle(loop);
+    for (const char* whose : {"owner's", "peer's"}) {
+      EXPECT_EQ(host->journal(whose), Ptr<const Log>(rack->host("b")->log())) << whose;
+      EXPECT_EQ(copy->journal(whose), Ptr<const Log>(as<Rack>(whole)->host("b")->log())) << whose;
+    }
+    withdraw();
+    host->titleIs("");
+  }
+}
+
 // A peer deletes what the owner refers to while that is absent. It comes back, with the reference.
 TEST_F(Roots, referToWhatAPeerHasDeletedForAWhile) {
   const IntfId slot("Ethernet1");
