@@ -225,8 +225,7 @@ void ConquerWriter::compact(std::uint64_t minSeq) {
   adjustCorral(minSeq);
   copyFrom(first);
   queue()->minSeqIs(std::max(minSeq, queue()->minSeq()));
-  queue()->current.storeAtomic(static_cast<std::uint32_t>(otherId()), 1);
-  getTable();
+  switchTo(otherId());
   counters_.uniqueNotifications = live;
   ++counters_.compactions;
 }
@@ -482,8 +481,7 @@ void ConquerWriter::forget(std::uint32_t fenixId) {
   next.currentPosIs(1);
   queue()->corralStart = queue()->corralEnd = 0;
   queue()->minSeqIs(newest);
-  queue()->current.storeAtomic(static_cast<std::uint32_t>(otherId()), 1);
-  getTable();
+  switchTo(otherId());
   goOnFrom({.positions = {}, .newest = newest});
 }
 
@@ -491,10 +489,16 @@ bool ConquerWriter::isSwitchRight() const noexcept {
   return queue()->current.currentTable() == static_cast<std::uint32_t>(currentId_);
 }
 
+// Shadows that somebody had led to the wrong file may have looked there for a change, and wait.
+void ConquerWriter::switchTo(ConquerTableId id) {
+  const bool wasRight = isSwitchRight();
+  queue()->current.storeAtomic(static_cast<std::uint32_t>(id), 1);
+  getTable();
+  if (!wasRight) kickAll();
+}
+
 void ConquerWriter::mendSwitch() {
-  if (isSwitchRight()) return;
-  queue()->current.storeAtomic(static_cast<std::uint32_t>(currentId_), 1);
-  kickAll();
+  if (!isSwitchRight()) switchTo(currentId_);
 }
 
 }  // namespace Klast

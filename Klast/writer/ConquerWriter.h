@@ -104,6 +104,7 @@ class ConquerWriter : public Conquer, public Mem::WriterKickSm {
     return rooms_[static_cast<std::size_t>(id)];
   }
   bool isSwitchRight() const noexcept;
+  void switchTo(ConquerTableId id);
   bool isBeingCompared() const;
   std::uint64_t prune() const;
   void compact(std::uint64_t minSeq);

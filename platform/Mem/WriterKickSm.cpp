@@ -25,6 +25,9 @@ struct WriterKickSm::Reader {
         watch(loop, socket.get(), [this, &writer](Pelto::Watch::Ready) { writer.receive(*this); }) {
     watch.wantedIs({.toRead = true});
   }
+  void kick() const noexcept {
+    if (!KickMessage{KickMessage::kick}.sendTo(socket)) ::shutdown(socket.get(), SHUT_RDWR);
+  }
 
   Descriptor socket;
   std::string name;  // empty until it has said hello
@@ -135,8 +138,7 @@ void WriterKickSm::fallAsleep(Reader& reader, std::uint64_t sequence) {
 void WriterKickSm::wake(Reader& reader) {
   reader.isAsleep = false;
   --sleepers_;
-  if (!KickMessage{KickMessage::kick}.sendTo(reader.socket))
-    ::shutdown(reader.socket.get(), SHUT_RDWR);
+  reader.kick();
 }
 
 void WriterKickSm::kick() {
@@ -144,11 +146,9 @@ void WriterKickSm::kick() {
     if (each.isAsleep) wake(each);
 }
 
+// Those that sleep still count as asleep: who finds nothing new doesn't answer.
 void WriterKickSm::kickAll() {
-  for (Reader& each : all_) {
-    if (!std::exchange(each.isAsleep, true)) ++sleepers_;
-    wake(each);
-  }
+  for (const Reader& each : all_) each.kick();
 }
 
 void WriterKickSm::drop(Reader& reader) {

@@ -705,26 +705,34 @@ TEST_P(Shadows, SurviveADamagedQueue) {
 
 // Somebody writes over the word that says which file of the queue is in use, and shadows look for a
 // change in the other one. The writer knows better, and puts the word right when it checks its
-// files.
+// files or goes on in another one. There may have been nothing to look for.
 TEST_P(Shadows, AreLedBackToTheQueue) {
   const TestClock clock;
-  Table writer(writing());
-  writer.write(1, 1);
-  Table shadow({.mode = GetParam(), .localMem = false});
-  settle(loop);
-  for (const std::uint32_t file : {1u, 7u}) {
-    const std::array<std::uint32_t, 2> word{99, file};
-    std::fstream(folder.base() + "/klast/table/conquer.1", std::ios::in | std::ios::out)
-        .seekp(32)
-        .write(reinterpret_cast<const char*>(&word), sizeof word);
-    writer.write(1, 2 + file);
-    settle(loop);
-    EXPECT_FALSE(writer.validate());
-    clock.pass(std::chrono::minutes(1));  // if a shadow has seen that it can't be
-    settle(loop);
-    EXPECT_EQ(shadow.heard, writer.contents());
-    EXPECT_TRUE(writer.validate());
-  }
+  for (const std::uint32_t file : {1u, 7u})
+    for (const std::uint32_t changes : {0u, 1u, 500u}) {
+      SCOPED_TRACE(testing::Message() << changes << " changes with the number " << file);
+      Table writer(writing());
+      writer.write(1, 1);
+      Table shadow({.mode = GetParam(), .localMem = false});
+      settle(loop);
+      const std::array<std::uint32_t, 2> word{99, file};
+      std::fstream(folder.base() + "/klast/table/conquer.1", std::ios::in | std::ios::out)
+          .seekp(32)
+          .write(reinterpret_cast<const char*>(&word), sizeof word);
+      for (std::uint32_t i = 0; i < changes; ++i) {
+        writer.write(1, 2 + i);
+        settle(loop);
+      }
+      EXPECT_EQ(writer.validate(), changes == 500);
+      clock.pass(std::chrono::minutes(1));  // if a shadow has seen that it can't be
+      settle(loop);
+      EXPECT_EQ(shadow.heard, writer.contents());
+      writer.write(1, 1000);
+      settle(loop);
+      EXPECT_EQ(shadow.heard, writer.contents());
+      EXPECT_TRUE(writer.validate());
+      writer.cleanupAndDetach();
+    }
 }
 
 // The other file has never been used. That can't be for who has heard of a change, so the writer is
