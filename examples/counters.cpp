@@ -94,7 +94,7 @@ void follow(const Kiv::Name& name, VxlanCounterId id, std::uint64_t last) {
   EventLoop loop;
   const auto agent = Vxlan::vxlanAgentCounterFactory(name);
   agent->vxlanCounter().init(KlastType::reader, false, 0);
-  for (std::uint64_t seen = 0; seen != last; loop.dispatch(1)) {
+  for (std::uint64_t seen = 0; seen != last; loop.dispatch(10)) {
     bool isThere;
     const std::uint64_t now = agent->vxlanCounter().safeLookup(id, isThere).counterValue();
     if (now != seen) std::cout << "reader: " << now << " packets\n";
