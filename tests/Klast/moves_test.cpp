@@ -36,7 +36,8 @@ class WaitingShadow {
   WaitingShadow() { look(); }
   ~WaitingShadow() {
     isOver_ = true;
-    look();
+    ++turns_;
+    turns_.notify_one();
     thread_.join();
   }
 
@@ -53,8 +54,9 @@ class WaitingShadow {
   void run() {
     Pelto::EventLoop loop;
     Shadow shadow;
-    for (int turn = 1; !isOver_; ++turn) {
+    for (int turn = 1;; ++turn) {
       turns_.wait(turn - 1);
+      if (isOver_) return;
       settle(loop);
       gone_ = shadow.gone;
       done_ = turn;
